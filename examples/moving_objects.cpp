@@ -1,0 +1,2 @@
+#include <kelcv.h>
+int main() { return kelcvGetLibVersion() ? 0 : 1; }

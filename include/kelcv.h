@@ -1,0 +1,19 @@
+/* kelCV: image processing and computer vision on memory that you own.
+
+   An image is a pointer to the first pixel of a region, the distance between its rows in bytes, and
+   the region's size in pixels. Channels are interleaved, and no function needs aligned memory.
+   Nothing is allocated: where an operation needs a work buffer or a prepared record, a query tells
+   its size. Calls on distinct memory may run on any threads at once.
+
+   Names say what goes in and out: keliAdd_8u32f_C1IMR adds 8-bit pixels to a float image with one
+   channel (C1), in place (I), where a mask is set (M), on a region (R). */
+#ifndef KELCV_H
+#define KELCV_H
+
+#include "kelcv/types.h"
+
+#include "kelcv/analysis.h"
+#include "kelcv/filters.h"
+#include "kelcv/statistics.h"
+
+#endif

@@ -1,0 +1,27 @@
+// The processor's floating-point control and status register, changed for a while.
+#pragma once
+
+#include <nmmintrin.h>
+
+#include <cstdint>
+
+namespace kel {
+
+inline constexpr uint32_t kInvalidOperation = 0x0001;  // sticky flag: a NaN appeared or a conversion overflowed
+inline constexpr uint32_t kSubnormalsAreZero = 0x0040;
+inline constexpr uint32_t kExceptionMasks = 0x1F80;
+inline constexpr uint32_t kRoundingField = 0x6000;  // 0: to nearest, ties to even
+
+// Reads or writes the register and keeps the arithmetic on either side of it where it stands: the
+// compiler does not know that it depends on the register, but moves no memory access across here.
+inline uint32_t floatingPointState() {
+  asm volatile("" ::: "memory");
+  return _mm_getcsr();
+}
+inline void setFloatingPointState(uint32_t state) {
+  asm volatile("" ::: "memory");
+  _mm_setcsr(state);
+  asm volatile("" ::: "memory");
+}
+
+}  // namespace kel

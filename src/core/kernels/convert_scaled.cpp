@@ -1,0 +1,119 @@
+#include "core/kernels/convert_scaled.h"
+
+#include <algorithm>
+
+#include "core/floating_point_state.h"
+#include "core/rows.h"
+#include "core/simd.h"
+
+namespace kel {
+namespace {
+
+// Rounding to nearest where it is asked for, and the caller's state again afterwards.
+class ConversionState {
+ public:
+  explicit ConversionState(int32_t rounding) : saved_(floatingPointState()) {
+    if (rounding != kelRoundZero && (saved_ & kRoundingField) != 0) {
+      setFloatingPointState(saved_ & ~(kRoundingField | kSubnormalsAreZero));
+    }
+  }
+  ~ConversionState() {
+    // What a NaN or a large value left behind is an expected part of a saturating conversion.
+    const uint32_t changed = floatingPointState() ^ saved_;
+    if (changed & (kRoundingField | kInvalidOperation)) setFloatingPointState(saved_ & ~kSubnormalsAreZero);
+  }
+  ConversionState(const ConversionState&) = delete;
+  ConversionState& operator=(const ConversionState&) = delete;
+
+ private:
+  uint32_t saved_;
+};
+
+// Four values to four 32-bit integers that saturate to the right value of the destination. Whatever
+// lies outside the 32-bit range converts to INT32_MIN: right for a negative value, not for a large one.
+template <class Dst>
+Ints toRange(Floats v, bool truncate) {
+  const auto convert = [=](Floats x) { return truncate ? truncateToInts(x) : roundToInts(x); };
+  if constexpr (std::is_same_v<Dst, int32_t>) {
+    // The largest float below 2^31 is not the largest integer, so these cannot be clamped before.
+    const Ints beyond = v >= 2147483648.0f;
+    return (convert(v) ^ beyond) & (Ints)(v == v);
+  } else if constexpr (std::is_same_v<Dst, uint16_t>) {
+    return convert(maximum(v, Floats{}));  // 0 for NaN; storeFour knows what INT32_MIN stands for here
+  } else {
+    constexpr float top = std::is_same_v<Dst, int8_t> ? 127 : 32767;
+    return convert(minimum(v, spread(top))) & (Ints)(v == v);
+  }
+}
+
+void storeFour(Ints v, int8_t* dst) {
+  const Shorts shorts = saturateToShorts(v, v);
+  store4Bytes(dst, _mm_packs_epi16((__m128i)shorts, (__m128i)shorts));
+}
+void storeFour(Ints v, int16_t* dst) { store8Bytes(dst, saturateToShorts(v, v)); }
+void storeFour(Ints v, uint16_t* dst) {
+  // No value is negative, so INT32_MIN is a large one: it wraps to the top, as it should.
+  const Ints centred = (Ints)_mm_sub_epi32((__m128i)v, _mm_set1_epi32(32768));
+  store8Bytes(dst, saturateToShorts(centred, centred) ^ int16_t(-32768));
+}
+void storeFour(Ints v, int32_t* dst) { store(dst, v); }
+
+template <class Dst>
+void convertFour(const float* src, Dst* dst, float factor, bool truncate) {
+  storeFour(toRange<Dst>(load<Floats>(src) * factor, truncate), dst);
+}
+
+void convertFour(const double* src, int32_t* dst, float factor, bool truncate) {
+  for (int i = 0; i < 4; i += 2) {
+    const Doubles v = load<Doubles>(src + i) * double(factor);
+    const __m128d clamped = _mm_min_pd((__m128d)v, _mm_set1_pd(2147483647.0));
+    const __m128i integers = truncate ? _mm_cvttpd_epi32(clamped) : _mm_cvtpd_epi32(clamped);
+    const __m128i numbers = _mm_shuffle_epi32(_mm_castpd_si128(_mm_cmpord_pd((__m128d)v, (__m128d)v)), 0b1000);
+    store8Bytes(dst + i, _mm_and_si128(integers, numbers));
+  }
+}
+
+template <class Src, class Dst>
+void convertScaled(const Src* src, Dst* dst, int64_t n, int32_t rounding, int32_t scaleFactor) {
+  // Before the state changes: a factor may be subnormal. Times 1 changes no value.
+  const float factor = scaleFactor == 0 ? 1.0f : ScaleFactorPow2_32f(scaleFactor);
+  const ConversionState state(rounding);
+  const bool truncate = rounding == kelRoundZero;
+
+  for (; n >= 4; n -= 4, src += 4, dst += 4) convertFour(src, dst, factor, truncate);
+  if (n > 0) {
+    Src in[4] = {};
+    Dst out[4];
+    std::memcpy(in, src, size_t(n) * sizeof(Src));
+    convertFour(in, out, factor, truncate);
+    std::memcpy(dst, out, size_t(n) * sizeof(Dst));
+  }
+}
+
+}  // namespace
+
+float ScaleFactorPow2_32f(int32_t scaleFactor) {
+  // Beyond 150 steps the product has long been 0 or infinite.
+  const float step = scaleFactor > 0 ? 0.5f : 2.0f;
+  float factor = 1;
+  for (int64_t i = std::min<int64_t>(std::abs(int64_t(scaleFactor)), 150); i > 0; --i) factor *= step;
+  return factor;
+}
+
+void ConvertScaledKernel_32f8s(const float* src, int8_t* dst, int64_t n, int32_t rounding, int32_t scaleFactor) {
+  convertScaled(src, dst, n, rounding, scaleFactor);
+}
+void ConvertScaledKernel_32f16s(const float* src, int16_t* dst, int64_t n, int32_t rounding, int32_t scaleFactor) {
+  convertScaled(src, dst, n, rounding, scaleFactor);
+}
+void ConvertScaledKernel_32f16u(const float* src, uint16_t* dst, int64_t n, int32_t rounding, int32_t scaleFactor) {
+  convertScaled(src, dst, n, rounding, scaleFactor);
+}
+void ConvertScaledKernel_32f32s(const float* src, int32_t* dst, int64_t n, int32_t rounding, int32_t scaleFactor) {
+  convertScaled(src, dst, n, rounding, scaleFactor);
+}
+void ConvertScaledKernel_64f32s(const double* src, int32_t* dst, int64_t n, int32_t rounding, int32_t scaleFactor) {
+  convertScaled(src, dst, n, rounding, scaleFactor);
+}
+
+}  // namespace kel

@@ -1,0 +1,26 @@
+// Cuts areas out of the caller's work buffer, which may start at any address.
+#pragma once
+
+#include <cstdint>
+
+namespace kel {
+
+// Takes areas from front to back; a size query counts the same areas in the same order, each with
+// up to alignment - 1 bytes in front of it.
+class Scratch {
+ public:
+  explicit Scratch(void* buffer) : next_(static_cast<char*>(buffer)) {}
+
+  template <class T>
+  T* take(int64_t count, int alignment = 16) {
+    next_ += -reinterpret_cast<uintptr_t>(next_) & uintptr_t(alignment - 1);
+    T* area = reinterpret_cast<T*>(next_);
+    next_ += count * int64_t(sizeof(T));
+    return area;
+  }
+
+ private:
+  char* next_;
+};
+
+}  // namespace kel

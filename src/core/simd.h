@@ -1,0 +1,149 @@
+// The vector operations that the compiler does not find by itself, under names that read like
+// arithmetic. Sums, differences, products, shifts and comparisons of whole vectors need no name:
+// the compiler's operators + - * >> < and ?: work on these types, lane by lane.
+#pragma once
+
+#include <nmmintrin.h>
+
+#include <cstdint>
+#include <cstring>
+
+namespace kel {
+
+using Bytes = uint8_t __attribute__((vector_size(16)));
+using Words = uint16_t __attribute__((vector_size(16)));   // unsigned 16-bit
+using Shorts = int16_t __attribute__((vector_size(16)));   // signed 16-bit
+using Ints = int32_t __attribute__((vector_size(16)));
+using Longs = int64_t __attribute__((vector_size(16)));
+using Floats = float __attribute__((vector_size(16)));
+using Doubles = double __attribute__((vector_size(16)));
+
+// Lanes<T> is the vector of T; laneCount<T> says how many it holds.
+template <class T> struct LanesOf;
+template <> struct LanesOf<uint8_t> { using Type = Bytes; };
+template <> struct LanesOf<uint16_t> { using Type = Words; };
+template <> struct LanesOf<int16_t> { using Type = Shorts; };
+template <> struct LanesOf<int32_t> { using Type = Ints; };
+template <> struct LanesOf<float> { using Type = Floats; };
+template <> struct LanesOf<double> { using Type = Doubles; };
+template <class T> using Lanes = typename LanesOf<T>::Type;
+template <class T> inline constexpr int laneCount = 16 / int(sizeof(T));
+
+// --- Memory: any address will do ---
+
+template <class V>
+V load(const void* p) {
+  return (V)_mm_loadu_si128(static_cast<const __m128i*>(p));
+}
+
+// The first 8 or 4 bytes of a vector, the rest 0.
+template <class V>
+V load8Bytes(const void* p) {
+  return (V)_mm_loadl_epi64(static_cast<const __m128i*>(p));
+}
+template <class V>
+V load4Bytes(const void* p) {
+  int32_t bits;
+  std::memcpy(&bits, p, 4);
+  return (V)_mm_cvtsi32_si128(bits);
+}
+
+template <class V>
+void store(void* p, V v) {
+  _mm_storeu_si128(static_cast<__m128i*>(p), (__m128i)v);
+}
+template <class V>
+void store8Bytes(void* p, V v) {
+  _mm_storel_epi64(static_cast<__m128i*>(p), (__m128i)v);
+}
+template <class V>
+void store4Bytes(void* p, V v) {
+  const int32_t bits = _mm_cvtsi128_si32((__m128i)v);
+  std::memcpy(p, &bits, 4);
+}
+
+// Past the caches; p must be a multiple of 16, and streamFence() must follow the last one.
+template <class V>
+void stream(void* p, V v) {
+  _mm_stream_si128(static_cast<__m128i*>(p), (__m128i)v);
+}
+inline void streamFence() { _mm_sfence(); }
+
+// --- Making vectors ---
+
+// Every lane x.
+inline Bytes spread(uint8_t x) { return (Bytes)_mm_set1_epi8(char(x)); }
+inline Words spread(uint16_t x) { return (Words)_mm_set1_epi16(short(x)); }
+inline Shorts spread(int16_t x) { return (Shorts)_mm_set1_epi16(x); }
+inline Ints spread(int32_t x) { return (Ints)_mm_set1_epi32(x); }
+inline Floats spread(float x) { return (Floats)_mm_set1_ps(x); }
+inline Doubles spread(double x) { return (Doubles)_mm_set1_pd(x); }
+
+// The pair (a, b) in every 32 bits: the weights for dotPairs.
+inline Shorts spreadPair(int16_t a, int16_t b) {
+  return (Shorts)_mm_set1_epi32(int32_t(uint32_t(uint16_t(a)) | uint32_t(uint16_t(b)) << 16));
+}
+
+// --- Wider lanes: the low or the high half of a vector ---
+
+inline Shorts lowShorts(Bytes v) { return (Shorts)_mm_cvtepu8_epi16((__m128i)v); }
+inline Shorts highShorts(Bytes v) { return (Shorts)_mm_unpackhi_epi8((__m128i)v, _mm_setzero_si128()); }
+inline Ints lowInts(Shorts v) { return (Ints)_mm_cvtepi16_epi32((__m128i)v); }
+inline Ints highInts(Shorts v) { return (Ints)_mm_srai_epi32(_mm_unpackhi_epi16((__m128i)v, (__m128i)v), 16); }
+inline Ints lowInts(Words v) { return (Ints)_mm_cvtepu16_epi32((__m128i)v); }
+inline Ints highInts(Words v) { return (Ints)_mm_unpackhi_epi16((__m128i)v, _mm_setzero_si128()); }
+
+// Lanes of a and b by turns: a0 b0 a1 b1 ... of the low or the high half.
+inline Shorts zipLow(Shorts a, Shorts b) { return (Shorts)_mm_unpacklo_epi16((__m128i)a, (__m128i)b); }
+inline Shorts zipHigh(Shorts a, Shorts b) { return (Shorts)_mm_unpackhi_epi16((__m128i)a, (__m128i)b); }
+
+// --- Sums ---
+
+// a0*b0 + a1*b1, a2*b2 + a3*b3, ...: exact, but for four factors of -32768.
+inline Ints dotPairs(Shorts a, Shorts b) { return (Ints)_mm_madd_epi16((__m128i)a, (__m128i)b); }
+
+// The sums of the lower and of the upper eight bytes.
+inline Longs sumBytes(Bytes v) { return (Longs)_mm_sad_epu8((__m128i)v, _mm_setzero_si128()); }
+
+// --- Between floats and integers ---
+
+inline Floats toFloats(Ints v) { return (Floats)_mm_cvtepi32_ps((__m128i)v); }
+// In the rounding mode in force, which is to nearest, ties to even, unless a caller changed it.
+// Out of range and NaN give INT32_MIN: clamp first where that matters.
+inline Ints roundToInts(Floats v) { return (Ints)_mm_cvtps_epi32((__m128)v); }
+inline Ints truncateToInts(Floats v) { return (Ints)_mm_cvttps_epi32((__m128)v); }
+
+// --- Narrower lanes, saturated: first those of a, then those of b ---
+
+inline Shorts saturateToShorts(Ints a, Ints b) { return (Shorts)_mm_packs_epi32((__m128i)a, (__m128i)b); }
+inline Words saturateToWords(Ints a, Ints b) { return (Words)_mm_packus_epi32((__m128i)a, (__m128i)b); }
+inline Bytes saturateToBytes(Shorts a, Shorts b) { return (Bytes)_mm_packus_epi16((__m128i)a, (__m128i)b); }
+
+// --- Choosing ---
+
+// As the processor does it: of two floats that are equal or of which one is NaN, the second.
+inline Floats minimum(Floats a, Floats b) { return (Floats)_mm_min_ps((__m128)a, (__m128)b); }
+inline Floats maximum(Floats a, Floats b) { return (Floats)_mm_max_ps((__m128)a, (__m128)b); }
+inline Bytes minimum(Bytes a, Bytes b) { return (Bytes)_mm_min_epu8((__m128i)a, (__m128i)b); }
+inline Bytes maximum(Bytes a, Bytes b) { return (Bytes)_mm_max_epu8((__m128i)a, (__m128i)b); }
+inline Words minimum(Words a, Words b) { return (Words)_mm_min_epu16((__m128i)a, (__m128i)b); }
+inline Words maximum(Words a, Words b) { return (Words)_mm_max_epu16((__m128i)a, (__m128i)b); }
+inline Shorts minimum(Shorts a, Shorts b) { return (Shorts)_mm_min_epi16((__m128i)a, (__m128i)b); }
+inline Shorts maximum(Shorts a, Shorts b) { return (Shorts)_mm_max_epi16((__m128i)a, (__m128i)b); }
+
+// Bits of a where the mask is set (comparisons give such masks), of b elsewhere.
+template <class M, class V>
+V select(M mask, V a, V b) {
+  return (V)_mm_blendv_epi8((__m128i)b, (__m128i)a, (__m128i)mask);
+}
+
+// Byte i of the result is byte order[i] of v, or 0 where order[i] is 128 or more.
+inline Bytes shuffle(Bytes v, Bytes order) { return (Bytes)_mm_shuffle_epi8((__m128i)v, (__m128i)order); }
+
+// One bit for each byte, its highest: 0 means that no lane of a comparison holds.
+template <class M>
+int signBits(M mask) {
+  return _mm_movemask_epi8((__m128i)mask);
+}
+
+}  // namespace kel

@@ -1,0 +1,66 @@
+#include "core/kernels/convert_scaled.h"
+
+#include <xmmintrin.h>
+
+#include <cmath>
+#include <vector>
+
+#include "support/image.h"
+
+namespace kel {
+namespace {
+
+constexpr float kNaN = NAN, kInfinity = INFINITY;
+
+template <class Src, class Dst>
+void checkAgainstDefinition(void (*convert)(const Src*, Dst*, int64_t, int32_t, int32_t)) {
+  const std::vector<Src> values{0,      -0.0f,   0.5f,    1.5f,     2.5f,      -0.7f,    -2.5f,      126.5f, 127.5f,
+                                -128.6f, 2.9f,   32767.5f, -32768.5f, 65534.5f, 65535.4f, 65535.5f,   65535.9f, 3e9f,
+                                -3e9f,   1e10f,  Src(2147483520.0f), 100.25f, kNaN,     kInfinity,  -kInfinity};
+  for (const int rounding : {kelRoundZero, kelRoundNear}) {
+    for (const int scale : {0, 1, -2, 5}) {
+      for (int n = 1; n <= int(values.size()); ++n) {
+        test::Buffer out(n * int64_t(sizeof(Dst)), n % 7);
+        convert(values.data(), out.as<Dst>(), n, rounding, scale);
+        const double x = double(values[size_t(n - 1)]) * std::exp2(-scale);
+        const double rounded = rounding == kelRoundZero ? std::trunc(x) : std::nearbyint(x);
+        const double low = std::numeric_limits<Dst>::min(), high = std::numeric_limits<Dst>::max();
+        const Dst expected = std::isnan(x) ? Dst(0) : Dst(std::clamp(rounded, low, high));
+        Dst actual;
+        std::memcpy(&actual, out.data() + (n - 1) * int(sizeof(Dst)), sizeof(Dst));
+        ASSERT_EQ(actual, expected) << x << " rounding " << rounding;
+      }
+    }
+  }
+}
+
+TEST(ConvertScaled, RoundsAndSaturates) {
+  checkAgainstDefinition(ConvertScaledKernel_32f8s);
+  checkAgainstDefinition(ConvertScaledKernel_32f16s);
+  checkAgainstDefinition(ConvertScaledKernel_32f16u);
+  checkAgainstDefinition(ConvertScaledKernel_32f32s);
+  checkAgainstDefinition(ConvertScaledKernel_64f32s);
+}
+
+TEST(ConvertScaled, NearestWhateverTheCallersMode) {
+  const unsigned before = _mm_getcsr();
+  const unsigned state = (before & ~0x3Fu & ~_MM_ROUND_MASK) | _MM_ROUND_UP;
+  _mm_setcsr(state);
+  const float values[5] = {2.5f, 0.25f, 3.5f, kNaN, 3e9f};
+  uint16_t out[5];
+  ConvertScaledKernel_32f16u(values, out, 5, kelRoundNear, 0);
+  const unsigned after = _mm_getcsr();
+  _mm_setcsr(before);
+  EXPECT_EQ(after & ~_MM_EXCEPT_INEXACT, state);
+  const uint16_t expected[5] = {2, 0, 4, 0, 65535};
+  EXPECT_EQ(std::memcmp(out, expected, sizeof out), 0);
+}
+
+TEST(ConvertScaled, PowersOfTwoOverTheWholeRange) {
+  for (int s = -140; s <= 160; ++s) EXPECT_EQ(ScaleFactorPow2_32f(s), float(std::exp2(double(-s)))) << s;
+  EXPECT_EQ(ScaleFactorPow2_32f(INT32_MIN), kInfinity);
+  EXPECT_EQ(ScaleFactorPow2_32f(INT32_MAX), 0);
+}
+
+}  // namespace
+}  // namespace kel

@@ -1,0 +1,105 @@
+#include "core/memory.h"
+
+#include "support/image.h"
+
+namespace kel {
+namespace {
+
+using test::GuardedBytes;
+using test::Image;
+
+// Fills and copies of every short length, which is where heads and tails go wrong.
+TEST(Memory, RangesOfEveryLength) {
+  const float value = std::bit_cast<float>(0x7FA01234);  // a NaN whose payload must survive
+  for (int n = 1; n <= 70; ++n) {
+    for (int shift = 0; shift < 16; ++shift) {
+      GuardedBytes bytes(size_t(n), 0xA5, size_t(shift)), floats(size_t(n) * 4, 0xA5, size_t(shift));
+      ASSERT_EQ(Set_8u(7, bytes.data(), n), kelOk);
+      ASSERT_EQ(Set_32f(value, reinterpret_cast<float*>(floats.data()), n), kelOk);
+      for (int i = 0; i < n; ++i) {
+        ASSERT_EQ(bytes.data()[i], 7);
+        ASSERT_EQ(std::memcmp(floats.data() + 4 * i, &value, 4), 0);
+      }
+      ASSERT_EQ(Copy_8u(floats.data(), bytes.data(), n), kelOk);
+      ASSERT_EQ(std::memcmp(bytes.data(), floats.data(), size_t(n)), 0);
+      ASSERT_EQ(Zero_32f(reinterpret_cast<float*>(floats.data()), n), kelOk);
+      ASSERT_EQ(floats.data()[0] | floats.data()[4 * n - 1], 0);
+    }
+  }
+  EXPECT_EQ(Zero_8u(nullptr, 0), kelErrNullPtr);
+  uint8_t byte = 9;
+  EXPECT_EQ(Zero_8u(&byte, 0), kelErrSize);
+  EXPECT_EQ(byte, 9);
+}
+
+template <class T, int Channels>
+void checkRegion(decltype(copyRegion<T, Channels>) copy) {
+  for (const int gap : {0, 1, 8}) {
+    Image<T> src(13, 5, Channels, {.gap = gap}), dst(13, 5, Channels, {.gap = gap});
+    src.randomize(3);
+    ASSERT_EQ(copy(src.at(), src.step, dst.at(), dst.step, src.size()), kelOk);
+    ASSERT_TRUE(test::same(src, dst)) << "gap " << gap;
+  }
+}
+
+TEST(Memory, Regions) {
+  checkRegion<uint8_t, 1>(Copy_8u_C1R);
+  checkRegion<uint8_t, 3>(Copy_8u_C3R);
+  checkRegion<uint16_t, 1>(Copy_16u_C1R);
+  checkRegion<uint16_t, 3>(Copy_16u_C3R);
+  checkRegion<uint16_t, 4>(Copy_16u_C4R);
+  checkRegion<float, 1>(Copy_32f_C1R);
+  checkRegion<float, 3>(Copy_32f_C3R);
+  checkRegion<float, 4>(Copy_32f_C4R);
+
+  Image<uint16_t> out(9, 4, 1, {.gap = 3}), expected(9, 4);
+  expected.fill([](int, int, int) { return 0x1234; });
+  ASSERT_EQ(Set_16u_C1R(0x1234, out.at(), out.step, out.size()), kelOk);
+  EXPECT_TRUE(test::same(expected, out));
+  EXPECT_EQ(Set_8u_C1R(1, nullptr, 0, {0, 0}), kelErrNullPtr);
+}
+
+// A region of more than 2^32 bytes without gaps: its length must not wrap. The same 64 MiB stand for
+// all of it, over and over.
+TEST(Memory, RegionBeyondFourGigabytes) {
+  constexpr size_t part = 64 << 20, parts = 65;
+  const int file = memfd_create("region", 0);
+  ASSERT_EQ(ftruncate(file, part), 0);
+  void* const map = mmap(nullptr, part * parts, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+  ASSERT_NE(map, MAP_FAILED);
+  auto* const image = static_cast<uint8_t*>(map);
+  for (size_t i = 0; i < parts; ++i) {
+    ASSERT_NE(mmap(image + i * part, part, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_FIXED, file, 0), MAP_FAILED);
+  }
+  EXPECT_EQ(Set_8u_C1R(5, image, 65536, {65536, int(part * parts / 65536)}), kelOk);
+  EXPECT_EQ(image[part - 1], 5);
+  munmap(map, part * parts);
+  close(file);
+}
+
+TEST(Memory, ThreeOfFourChannelsKeepTheFourth) {
+  Image<float> src(7, 3, 4), dst(7, 3, 4, {.gap = 1}), expected(7, 3, 4);
+  src.randomize(1);
+  dst.randomize(2);
+  expected.fill([&](int x, int y, int c) { return (c == 3 ? dst : src).get(x, y, c); });
+  ASSERT_EQ(Copy_32f_AC4R(src.at(), src.step, dst.at(), dst.step, src.size()), kelOk);
+  EXPECT_TRUE(test::same(expected, dst));
+}
+
+TEST(Memory, ChannelsAndMasks) {
+  uint8_t src[40], mask[40], dst[40], four[160];
+  for (int i = 0; i < 40; ++i) src[i] = uint8_t(i + 1), mask[i] = i % 3 ? uint8_t(1 << i % 8) : 0;
+  Zero_8u(four, 160);
+  Zero_8u(dst, 40);
+  CopyToChannelKernel_8u_C4(src, four + 2, 39);
+  CopyFromChannelKernel_8u_C4(four + 2, dst, 39);
+  EXPECT_EQ(std::memcmp(src, dst, 39), 0);
+  EXPECT_EQ(four[3] | four[1] | dst[39], 0);
+  SetMaskedKernel_8u(200, dst, 40, mask);
+  for (int i = 0; i < 39; ++i) EXPECT_EQ(dst[i], i % 3 ? 200 : i + 1);
+  CopyMaskedKernel_8u(src, dst, 40, mask);
+  EXPECT_EQ(std::memcmp(src, dst, 39), 0);
+}
+
+}  // namespace
+}  // namespace kel

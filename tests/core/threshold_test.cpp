@@ -1,0 +1,50 @@
+#include "core/threshold.h"
+
+#include "support/image.h"
+
+namespace kel {
+namespace {
+
+template <class T>
+void check(decltype(ThresholdAbove_8u_C1R)* above8, decltype(ThresholdAbove_16u_C1R)* above16) {
+  const T top = std::numeric_limits<T>::max();
+  for (const T threshold : {T(0), T(top / 2), T(top - 1), top}) {
+    for (int width = 1; width < 40; ++width) {
+      test::Image<T> src(width, 3, 1, {.gap = 3}), dst(width, 3, 1, {.gap = width % 5}), expected(width, 3);
+      src.randomize(uint32_t(width));
+      src.set(width / 2, 1, threshold);
+      expected.fill([&](int x, int y, int) { return src.get(x, y) > threshold ? T(77) : src.get(x, y); });
+      const auto run = [&](const T* in, int step) {
+        if constexpr (sizeof(T) == 1) return above8(in, step, dst.at(), dst.step, src.size(), threshold, 77);
+        else return above16(in, step, dst.at(), dst.step, src.size(), threshold, 77);
+      };
+      ASSERT_EQ(run(src.at(), src.step), kelOk);
+      ASSERT_TRUE(test::same(expected, dst)) << "threshold " << +threshold;
+      dst.copyFrom(src);
+      ASSERT_EQ(run(dst.at(), dst.step), kelOk);
+      ASSERT_TRUE(test::same(expected, dst)) << "in place, threshold " << +threshold;
+    }
+  }
+}
+
+TEST(Threshold, ReplacesWhatIsAbove) {
+  check<uint8_t>(ThresholdAbove_8u_C1R, nullptr);
+  check<uint16_t>(nullptr, ThresholdAbove_16u_C1R);
+}
+
+TEST(Threshold, ReplacesWhatIsBelow) {
+  uint8_t ramp[256];
+  for (int i = 0; i < 256; ++i) ramp[i] = uint8_t(i);
+  ThresholdValueKernel_8u_C1R({ramp, 256}, {ramp, 256}, {256, 1}, 200, 3, false);
+  for (int i = 0; i < 256; ++i) EXPECT_EQ(ramp[i], i < 200 ? 3 : i);
+}
+
+TEST(Threshold, ChecksPointersThenSizeThenSteps) {
+  uint8_t pixel = 0;
+  EXPECT_EQ(ThresholdAbove_8u_C1R(nullptr, 1, &pixel, 1, {0, 1}, 0, 0), kelErrNullPtr);
+  EXPECT_EQ(ThresholdAbove_8u_C1R(&pixel, 0, &pixel, 1, {0, 1}, 0, 0), kelErrSize);
+  EXPECT_EQ(ThresholdAbove_8u_C1R(&pixel, 0, &pixel, 1, {1, 1}, 0, 0), kelErrStep);
+}
+
+}  // namespace
+}  // namespace kel
