@@ -17,10 +17,12 @@ static struct Ranges {
     for (const int kib : {4, 64, 1024, 32768}) {
       const int n = kib * 256;
       const std::string size = " " + std::to_string(kib) + " KiB";
-      Group("fill with a float" + size, {{"kelcv", [=, this] { Set_32f(1.5f, a.data(), n); }},
-                                         {"memset", [=, this] { std::memset(a.data(), 1, size_t(n) * 4); }}});
-      Group("copy" + size, {{"kelcv", [=, this] { Copy_32f(a.data(), b.data(), n); }},
-                            {"memcpy", [=, this] { std::memcpy(b.data(), a.data(), size_t(n) * 4); }}});
+      Group("fill with a float" + size)
+          .add("kelcv", [=, this] { Set_32f(1.5f, a.data(), n); })
+          .add("memset", [=, this] { std::memset(a.data(), 1, size_t(n) * 4); });
+      Group("copy" + size).add("kelcv", [=, this] { Copy_32f(a.data(), b.data(), n); }).add("memcpy", [=, this] {
+        std::memcpy(b.data(), a.data(), size_t(n) * 4);
+      });
     }
   }
 } ranges;
@@ -28,16 +30,17 @@ static struct Ranges {
 // --- Square roots of a row ---
 
 static Frame<float> row(1920, 1), roots(1920, 1);
-static Group squareRoot("square root of 1920 floats", {
-    {"kelcv", [] { SqrtKernel_32f(row.data(), roots.data(), 1920); }},
-    {"exact roots", [] { for (int i = 0; i < 1920; ++i) roots.data()[i] = ScalarSqrt_32f(row.data()[i]); }},
-    {"exact roots, vectorised", [] { for (int i = 0; i < 1920; ++i) roots.data()[i] = std::sqrt(row.data()[i]); }},
-});
+template <class Root> void plainRoots(Root root) {
+  for (int i = 0; i < 1920; ++i) roots.data()[i] = root(row.data()[i]);
+}
+static Group squareRoot = Group("square root of 1920 floats")
+                              .add("kelcv", [] { SqrtKernel_32f(row.data(), roots.data(), 1920); })
+                              .add("exact roots", [] { plainRoots(ScalarSqrt_32f); })
+                              .add("exact roots, vectorised", [] { plainRoots([](float x) { return std::sqrt(x); }); });
 
 // --- Copying with a border ---
 
-template <class T>
-struct Borders {
+template <class T> struct Borders {
   Frame<T> source;
   Borders(const std::string& type, KelResult (*replicate)(const T*, int, KelSize, T*, int, KelSize, int, int),
           KelResult (*mirror)(const T*, int, KelSize, T*, int, KelSize, int, int)) {
@@ -46,11 +49,10 @@ struct Borders {
       const auto run = [=, this](auto copyBorder) {
         copyBorder(source.data(), source.step, source.size(), to->data(), to->step, to->size(), border, border);
       };
-      Group("border of " + std::to_string(border) + " " + type, {
-          {"replicate", [=] { run(replicate); }},
-          {"mirror", [=] { run(mirror); }},
-          {"copy", [=, this] { copy(source, *to); }},
-      });
+      Group("border of " + std::to_string(border) + " " + type)
+          .add("replicate", [=] { run(replicate); })
+          .add("mirror", [=] { run(mirror); })
+          .add("copy", [=, this] { copy(source, *to); });
     }
   }
 };

@@ -1,49 +1,46 @@
 // Benchmarks stand in groups that run side by side: the library, the loop that anyone would write, and a
 // copy of the same bytes, the limit that memory sets.
 //
-//   static Group mean("mean 3x3 32f", {
-//       {"kelcv", [] { keliFilterLowpassBorder_32f_C1R(...); }},
-//       {"plain loop", [] { ... }},
-//       {"copy", [] { copy(source, target); }},
-//   });
+//   static Group mean = Group("mean 3x3 32f")
+//                           .add("kelcv", [] { keliFilterLowpassBorder_32f_C1R(...); })
+//                           .add("plain loop", [] { ... })
+//                           .add("copy", [] { copy(source, target); });
 #pragma once
 
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
-#include <functional>
-#include <initializer_list>
 #include <string>
-#include <type_traits>
+#include <utility>
 
 #include "kelcv.h"
 
 namespace kel::bench {
 
-struct Group {
-  struct Contender {
-    const char* name;
-    std::function<void()> run;
-  };
-  Group(const std::string& name, std::initializer_list<Contender> contenders) {
-    for (const Contender& contender : contenders) {
-      benchmark::RegisterBenchmark((name + "/" + contender.name).c_str(),
-                                   [run = contender.run](benchmark::State& state) {
-                                     for (auto _ : state) {
-                                       run();
-                                       benchmark::ClobberMemory();
-                                     }
-                                   })
-          ->Unit(benchmark::kMicrosecond);
-    }
+class Group {
+ public:
+  explicit Group(std::string name) : name_(std::move(name)) {}
+
+  template <class Run> Group& add(const std::string& contender, Run run) {
+    const auto measure = [run](benchmark::State& state) {
+      for (auto _ : state) {
+        run();
+        benchmark::ClobberMemory();
+      }
+    };
+    benchmark::RegisterBenchmark((name_ + "/" + contender).c_str(), measure)->Unit(benchmark::kMicrosecond);
+    return *this;
   }
+
+ private:
+  std::string name_;
 };
 
 // A frame of 1920 x 1080 pixels, or another size, full of unremarkable values: bytes from 1 to 251, and
 // for floats and 16-bit pixels the same numbers.
-template <class T>
-class Frame {
+template <class T> class Frame {
  public:
   const int width, height, channels, step;
 
@@ -68,8 +65,7 @@ class Frame {
 };
 
 // The limit: as many bytes as `to` has, read and written. Frames of different types may be mixed.
-template <class A, class B>
-void copy(const Frame<A>& from, const Frame<B>& to) {
+template <class A, class B> void copy(const Frame<A>& from, const Frame<B>& to) {
   for (size_t done = 0; done < to.bytes(); done += from.bytes()) {
     std::memcpy(reinterpret_cast<char*>(to.data()) + done, from.data(), std::min(from.bytes(), to.bytes() - done));
   }

@@ -131,8 +131,8 @@ typedef struct KelRect {
 
 typedef struct KelLibVersion {
   int32_t major, minor, majorBuild;
-  int32_t build;      /* revision; again in the version text, in hexadecimal */
-  char targetCpu[4];  /* code of the instruction set the library was built for */
+  int32_t build;     /* revision; again in the version text, in hexadecimal */
+  char targetCpu[4]; /* code of the instruction set the library was built for */
   const char* name;
   const char* version;
   const char* buildDate;

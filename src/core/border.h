@@ -10,7 +10,7 @@ namespace kel {
 
 // A border word taken apart.
 struct Border {
-  int kind;  // one of kelBorderReplicate .. kelBorderConst, or 0 with all sides in memory
+  int kind;                       // one of kelBorderReplicate .. kelBorderConst, or 0 with all sides in memory
   bool top, bottom, left, right;  // the pixels beyond this side are read from memory
 
   explicit Border(KelBorderKind word)
@@ -25,8 +25,8 @@ struct Border {
 // with any sides in memory.
 inline bool isFilterBorder(KelBorderKind word) {
   const int kind = word & 15;
-  return uint32_t(word) <= 255 && (word == kelBorderInMem || kind == kelBorderReplicate ||
-                                   kind == kelBorderMirror || kind == kelBorderConst);
+  return uint32_t(word) <= 255 &&
+         (word == kelBorderInMem || kind == kelBorderReplicate || kind == kelBorderMirror || kind == kelBorderConst);
 }
 
 // Morphology accepts kelBorderDefault too, and four more bits that repeat the side flags.

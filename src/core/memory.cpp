@@ -5,32 +5,28 @@
 namespace kel {
 namespace {
 
-template <class T>
-KelResult zeroRange(T* dst, int32_t n) {
+template <class T> KelResult zeroRange(T* dst, int32_t n) {
   if (!dst) return kelErrNullPtr;
   if (n < 1) return kelErrSize;
   ZeroKernel_8u(dst, int64_t(n) * int64_t(sizeof(T)));
   return kelOk;
 }
 
-template <class T>
-KelResult copyRange(const T* src, T* dst, int32_t n) {
+template <class T> KelResult copyRange(const T* src, T* dst, int32_t n) {
   if (!src || !dst) return kelErrNullPtr;
   if (n < 1) return kelErrSize;
   CopyKernel_8u(src, dst, int64_t(n) * int64_t(sizeof(T)));
   return kelOk;
 }
 
-template <class T>
-KelResult fillRange(T value, T* dst, int32_t n) {
+template <class T> KelResult fillRange(T value, T* dst, int32_t n) {
   if (!dst) return kelErrNullPtr;
   if (n < 1) return kelErrSize;
   fillPixels<sizeof(T)>(&value, dst, n);
   return kelOk;
 }
 
-template <class T>
-KelResult fillRegion(T value, Rows<T> dst, KelSize size) {
+template <class T> KelResult fillRegion(T value, Rows<T> dst, KelSize size) {
   if (!dst) return kelErrNullPtr;
   if (isEmpty(size)) return kelErrSize;
   // A region without gaps is one long row.
@@ -109,8 +105,7 @@ template KelResult copyRegion<float, 1>(const float*, int32_t, float*, int32_t, 
 template KelResult copyRegion<float, 3>(const float*, int32_t, float*, int32_t, KelSize);
 template KelResult copyRegion<float, 4>(const float*, int32_t, float*, int32_t, KelSize);
 
-template <class T>
-KelResult copyThreeOfFour(const T* src, int32_t srcStep, T* dst, int32_t dstStep, KelSize size) {
+template <class T> KelResult copyThreeOfFour(const T* src, int32_t srcStep, T* dst, int32_t dstStep, KelSize size) {
   if (!src || !dst) return kelErrNullPtr;
   if (isEmpty(size)) return kelErrSize;
   const Rows<const T> from(src, srcStep);

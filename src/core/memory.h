@@ -16,15 +16,11 @@ namespace kel {
 
 // One pixel of any type and channel count, moved as bytes: no float operation ever touches it, so
 // that a NaN keeps its bits.
-template <int Size>
-struct __attribute__((may_alias)) Pixel {
-  uint8_t bytes[Size];
-};
+template <int Size> struct __attribute__((may_alias)) Pixel { uint8_t bytes[Size]; };
 
 // `count` copies of one pixel. Borders are made of very short fills, so these are stores of the pattern
 // that overlap where the length is no power of two; long ones are the C library's wherever it has them.
-template <int Size>
-void fillPixels(const void* value, void* dst, int64_t count) {
+template <int Size> void fillPixels(const void* value, void* dst, int64_t count) {
   const Pixel<Size> pixel = *static_cast<const Pixel<Size>*>(value);
   auto* out = static_cast<Pixel<Size>*>(dst);
 
@@ -56,10 +52,14 @@ void fillPixels(const void* value, void* dst, int64_t count) {
       for (int64_t i = 0; i < bytes - width; i += width) std::memcpy(begin + i, pattern, width);
       std::memcpy(begin + bytes - width, pattern, width);
     };
-    if (bytes >= 16) storeOverlapping(std::integral_constant<int, 16>());
-    else if (bytes >= 8 && Size <= 8) storeOverlapping(std::integral_constant<int, 8>());
-    else if (bytes >= 4 && Size <= 4) storeOverlapping(std::integral_constant<int, 4>());
-    else for (; count > 0; --count) *out++ = pixel;
+    if (bytes >= 16)
+      storeOverlapping(std::integral_constant<int, 16>());
+    else if (bytes >= 8 && Size <= 8)
+      storeOverlapping(std::integral_constant<int, 8>());
+    else if (bytes >= 4 && Size <= 4)
+      storeOverlapping(std::integral_constant<int, 4>());
+    else
+      for (; count > 0; --count) *out++ = pixel;
   }
 }
 
@@ -102,8 +102,7 @@ inline constexpr auto& Copy_32f_C3R = copyRegion<float, 3>;
 inline constexpr auto& Copy_32f_C4R = copyRegion<float, 4>;
 
 // Copies the first three channels of four; the destination keeps its own fourth.
-template <class T>
-KelResult copyThreeOfFour(const T* src, int32_t srcStep, T* dst, int32_t dstStep, KelSize size);
+template <class T> KelResult copyThreeOfFour(const T* src, int32_t srcStep, T* dst, int32_t dstStep, KelSize size);
 
 inline constexpr auto& Copy_8u_AC4R = copyThreeOfFour<uint8_t>;
 inline constexpr auto& Copy_16u_AC4R = copyThreeOfFour<uint16_t>;

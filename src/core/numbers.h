@@ -18,8 +18,7 @@ inline int32_t roundToInt(double x) { return _mm_cvtsd_si32(_mm_set_sd(x)); }
 inline int32_t truncateToInt(float x) { return _mm_cvttss_si32(_mm_set_ss(x)); }
 inline int32_t truncateToInt(double x) { return _mm_cvttsd_si32(_mm_set_sd(x)); }
 
-template <class T>
-T saturate(int64_t x) {
+template <class T> T saturate(int64_t x) {
   return T(std::clamp<int64_t>(x, std::numeric_limits<T>::min(), std::numeric_limits<T>::max()));
 }
 

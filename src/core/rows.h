@@ -11,8 +11,7 @@ namespace kel {
 // An element at any address, aligned or not. Callers may pass images and buffers that start
 // anywhere; the compiler vectorises loops over these with unaligned loads and stores, where plain
 // float* loops would be undefined and could crash. Bytes need no such care and stay plain bytes.
-template <class T>
-struct __attribute__((packed, may_alias)) Unaligned {
+template <class T> struct __attribute__((packed, may_alias)) Unaligned {
   T value;
   operator T() const { return value; }
   Unaligned& operator=(T v) {
@@ -22,19 +21,15 @@ struct __attribute__((packed, may_alias)) Unaligned {
 };
 
 template <class T>
-using Anywhere = std::conditional_t<
-    sizeof(T) == 1, T,
-    std::conditional_t<std::is_const_v<T>, const Unaligned<std::remove_const_t<T>>, Unaligned<T>>>;
+using Anywhere =
+    std::conditional_t<sizeof(T) == 1, T,
+                       std::conditional_t<std::is_const_v<T>, const Unaligned<std::remove_const_t<T>>, Unaligned<T>>>;
 
-template <class T>
-Anywhere<T>* anywhere(T* p) {
-  return reinterpret_cast<Anywhere<T>*>(p);
-}
+template <class T> Anywhere<T>* anywhere(T* p) { return reinterpret_cast<Anywhere<T>*>(p); }
 
 // A region's first element and its row step in bytes: the one place where a row number becomes an
 // address. Everything is formed in 64 bits, so that no offset wraps, however large the image.
-template <class T>
-class Rows {
+template <class T> class Rows {
  public:
   Rows(T* first, int64_t stepInBytes) : first_(first), step_(stepInBytes) {}
   operator Rows<const T>() const requires(!std::is_const_v<T>) { return {first_, step_}; }

@@ -11,8 +11,7 @@ class Scratch {
  public:
   explicit Scratch(void* buffer) : next_(static_cast<char*>(buffer)) {}
 
-  template <class T>
-  T* take(int64_t count, int alignment = 16) {
+  template <class T> T* take(int64_t count, int alignment = 16) {
     next_ += -reinterpret_cast<uintptr_t>(next_) & uintptr_t(alignment - 1);
     T* area = reinterpret_cast<T*>(next_);
     next_ += count * int64_t(sizeof(T));

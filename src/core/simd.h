@@ -11,8 +11,8 @@
 namespace kel {
 
 using Bytes = uint8_t __attribute__((vector_size(16)));
-using Words = uint16_t __attribute__((vector_size(16)));   // unsigned 16-bit
-using Shorts = int16_t __attribute__((vector_size(16)));   // signed 16-bit
+using Words = uint16_t __attribute__((vector_size(16)));  // unsigned 16-bit
+using Shorts = int16_t __attribute__((vector_size(16)));  // signed 16-bit
 using Ints = int32_t __attribute__((vector_size(16)));
 using Longs = int64_t __attribute__((vector_size(16)));
 using Floats = float __attribute__((vector_size(16)));
@@ -31,42 +31,25 @@ template <class T> inline constexpr int laneCount = 16 / int(sizeof(T));
 
 // --- Memory: any address will do ---
 
-template <class V>
-V load(const void* p) {
-  return (V)_mm_loadu_si128(static_cast<const __m128i*>(p));
-}
+template <class V> V load(const void* p) { return (V)_mm_loadu_si128(static_cast<const __m128i*>(p)); }
 
 // The first 8 or 4 bytes of a vector, the rest 0.
-template <class V>
-V load8Bytes(const void* p) {
-  return (V)_mm_loadl_epi64(static_cast<const __m128i*>(p));
-}
-template <class V>
-V load4Bytes(const void* p) {
+template <class V> V load8Bytes(const void* p) { return (V)_mm_loadl_epi64(static_cast<const __m128i*>(p)); }
+template <class V> V load4Bytes(const void* p) {
   int32_t bits;
   std::memcpy(&bits, p, 4);
   return (V)_mm_cvtsi32_si128(bits);
 }
 
-template <class V>
-void store(void* p, V v) {
-  _mm_storeu_si128(static_cast<__m128i*>(p), (__m128i)v);
-}
-template <class V>
-void store8Bytes(void* p, V v) {
-  _mm_storel_epi64(static_cast<__m128i*>(p), (__m128i)v);
-}
-template <class V>
-void store4Bytes(void* p, V v) {
+template <class V> void store(void* p, V v) { _mm_storeu_si128(static_cast<__m128i*>(p), (__m128i)v); }
+template <class V> void store8Bytes(void* p, V v) { _mm_storel_epi64(static_cast<__m128i*>(p), (__m128i)v); }
+template <class V> void store4Bytes(void* p, V v) {
   const int32_t bits = _mm_cvtsi128_si32((__m128i)v);
   std::memcpy(p, &bits, 4);
 }
 
 // Past the caches; p must be a multiple of 16, and streamFence() must follow the last one.
-template <class V>
-void stream(void* p, V v) {
-  _mm_stream_si128(static_cast<__m128i*>(p), (__m128i)v);
-}
+template <class V> void stream(void* p, V v) { _mm_stream_si128(static_cast<__m128i*>(p), (__m128i)v); }
 inline void streamFence() { _mm_sfence(); }
 
 // --- Making vectors ---
@@ -132,8 +115,7 @@ inline Shorts minimum(Shorts a, Shorts b) { return (Shorts)_mm_min_epi16((__m128
 inline Shorts maximum(Shorts a, Shorts b) { return (Shorts)_mm_max_epi16((__m128i)a, (__m128i)b); }
 
 // Bits of a where the mask is set (comparisons give such masks), of b elsewhere.
-template <class M, class V>
-V select(M mask, V a, V b) {
+template <class M, class V> V select(M mask, V a, V b) {
   return (V)_mm_blendv_epi8((__m128i)b, (__m128i)a, (__m128i)mask);
 }
 
@@ -141,9 +123,6 @@ V select(M mask, V a, V b) {
 inline Bytes shuffle(Bytes v, Bytes order) { return (Bytes)_mm_shuffle_epi8((__m128i)v, (__m128i)order); }
 
 // One bit for each byte, its highest: 0 means that no lane of a comparison holds.
-template <class M>
-int signBits(M mask) {
-  return _mm_movemask_epi8((__m128i)mask);
-}
+template <class M> int signBits(M mask) { return _mm_movemask_epi8((__m128i)mask); }
 
 }  // namespace kel

@@ -28,8 +28,7 @@ void thresholdRegion(Rows<const T> src, Rows<T> dst, KelSize size, T threshold, 
   }
 }
 
-template <class T>
-KelResult thresholdAbove(Rows<const T> src, Rows<T> dst, KelSize size, T threshold, T value) {
+template <class T> KelResult thresholdAbove(Rows<const T> src, Rows<T> dst, KelSize size, T threshold, T value) {
   if (!src || !dst) return kelErrNullPtr;
   if (isEmpty(size)) return kelErrSize;
   if (src.step() < 1 || dst.step() < 1) return kelErrStep;

@@ -51,8 +51,11 @@ TEST(Border, ExtendImageMakesAnyRectangle) {
         expected.fill([&](int x, int y, int c) {
           return test::borderedPixel(image, region, border, value, left + x, top + y, c);
         });
-        extendImage<6>({{reinterpret_cast<const uint8_t*>(image.at(region.x, region.y)), image.step}, region.width,
-                        region.height, Border(border), value},
+        extendImage<6>({{reinterpret_cast<const uint8_t*>(image.at(region.x, region.y)), image.step},
+                        region.width,
+                        region.height,
+                        Border(border),
+                        value},
                        left, top, {width, height}, {reinterpret_cast<uint8_t*>(actual.at()), actual.step});
         ASSERT_TRUE(test::same(expected, actual)) << "border " << border << " at " << left << ", " << top;
       }
@@ -67,8 +70,7 @@ struct Widths {
 };
 constexpr Widths kWidths[] = {{0, 0, 0, 0}, {1, 1, 1, 1}, {2, 0, 3, 5}, {0, 4, 7, 0}, {16, 9, 17, 2}, {37, 21, 5, 40}};
 
-template <class T, int Channels, class Size>
-void checkBorderCopies() {
+template <class T, int Channels, class Size> void checkBorderCopies() {
   using Copy = BorderCopy<T, Channels, Size>;
   const T value[4] = {T(11), T(22), T(33), T(44)};
   for (const KelSize size : {KelSize{1, 1}, {2, 5}, {3, 2}, {7, 1}, {19, 4}, {50, 3}}) {
@@ -80,9 +82,8 @@ void checkBorderCopies() {
       const KelRect whole{0, 0, size.width, size.height};
       const auto expect = [&](int kind) {
         auto image = std::make_unique<Image<T>>(width, height, Channels);
-        image->fill([&](int x, int y, int c) {
-          return test::borderedPixel(source, whole, kind, value, x - left, y - top, c);
-        });
+        image->fill(
+            [&](int x, int y, int c) { return test::borderedPixel(source, whole, kind, value, x - left, y - top, c); });
         return image;
       };
       const auto trace = testing::Message() << size.width << " x " << size.height << " at " << left << ", " << top
@@ -94,8 +95,12 @@ void checkBorderCopies() {
         Image<T> out(width, height, Channels, {.gap = 1});
         if (kind == kelBorderConst) {
           typename Copy::Value pixel;
-          if constexpr (Channels == 1) pixel = value[0]; else pixel = value;
-          ASSERT_EQ(Copy::constant(source.at(), source.step, inner, out.at(), out.step, outer, top, left, pixel), kelOk);
+          if constexpr (Channels == 1)
+            pixel = value[0];
+          else
+            pixel = value;
+          ASSERT_EQ(Copy::constant(source.at(), source.step, inner, out.at(), out.step, outer, top, left, pixel),
+                    kelOk);
           ASSERT_TRUE(test::same(*expected, out));
           continue;
         }
@@ -150,8 +155,8 @@ TEST(CopyBorder, ChecksInOrder) {
 // Rows of one small image, 1 GiB apart in memory that is never touched in between.
 TEST(CopyBorder, DestinationBeyondTwoGigabytes) {
   constexpr int step = 1 << 30, rows = 5;
-  void* const map = mmap(nullptr, size_t(step) * rows, PROT_READ | PROT_WRITE,
-                         MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+  void* const map =
+      mmap(nullptr, size_t(step) * rows, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
   ASSERT_NE(map, MAP_FAILED);
   auto* const out = static_cast<uint8_t*>(map);
   const uint8_t source[] = {1, 2, 3, 4};

@@ -14,9 +14,10 @@ constexpr float kNaN = NAN, kInfinity = INFINITY;
 
 template <class Src, class Dst>
 void checkAgainstDefinition(void (*convert)(const Src*, Dst*, int64_t, int32_t, int32_t)) {
-  const std::vector<Src> values{0,      -0.0f,   0.5f,    1.5f,     2.5f,      -0.7f,    -2.5f,      126.5f, 127.5f,
-                                -128.6f, 2.9f,   32767.5f, -32768.5f, 65534.5f, 65535.4f, 65535.5f,   65535.9f, 3e9f,
-                                -3e9f,   1e10f,  Src(2147483520.0f), 100.25f, kNaN,     kInfinity,  -kInfinity};
+  const std::vector<Src> values{0,        -0.0f,    0.5f,      1.5f,      2.5f,     -0.7f,     -2.5f,
+                                126.5f,   127.5f,   -128.6f,   2.9f,      32767.5f, -32768.5f, 65534.5f,
+                                65535.4f, 65535.5f, 65535.9f,  3e9f,      -3e9f,    1e10f,     Src(2147483520.0f),
+                                100.25f,  kNaN,     kInfinity, -kInfinity};
   for (const int rounding : {kelRoundZero, kelRoundNear}) {
     for (const int scale : {0, 1, -2, 5}) {
       for (int n = 1; n <= int(values.size()); ++n) {

@@ -32,8 +32,7 @@ TEST(Memory, RangesOfEveryLength) {
   EXPECT_EQ(byte, 9);
 }
 
-template <class T, int Channels>
-void checkRegion(decltype(copyRegion<T, Channels>) copy) {
+template <class T, int Channels> void checkRegion(decltype(copyRegion<T, Channels>) copy) {
   for (const int gap : {0, 1, 8}) {
     Image<T> src(13, 5, Channels, {.gap = gap}), dst(13, 5, Channels, {.gap = gap});
     src.randomize(3);

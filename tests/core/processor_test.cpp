@@ -39,8 +39,12 @@ TEST(Processor, AgreesWithTheOperatingSystem) {
 }
 
 TEST(Processor, TimeGoesOn) {
-  const uint64_t times[] = {CpuReadTimestamp(), CpuReadTimestampAfter(), CpuReadTimestampBefore(),
-                            CpuReadOrderedTimestampAfter(), CpuReadOrderedTimestampBefore(), CpuReadTimestamp()};
+  const uint64_t times[] = {CpuReadTimestamp(),
+                            CpuReadTimestampAfter(),
+                            CpuReadTimestampBefore(),
+                            CpuReadOrderedTimestampAfter(),
+                            CpuReadOrderedTimestampBefore(),
+                            CpuReadTimestamp()};
   for (int i = 1; i < 6; ++i) EXPECT_GT(times[i], times[i - 1]);
 }
 

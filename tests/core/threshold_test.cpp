@@ -5,8 +5,7 @@
 namespace kel {
 namespace {
 
-template <class T>
-void check(decltype(ThresholdAbove_8u_C1R)* above8, decltype(ThresholdAbove_16u_C1R)* above16) {
+template <class T> void check(decltype(ThresholdAbove_8u_C1R)* above8, decltype(ThresholdAbove_16u_C1R)* above16) {
   const T top = std::numeric_limits<T>::max();
   for (const T threshold : {T(0), T(top / 2), T(top - 1), top}) {
     for (int width = 1; width < 40; ++width) {
@@ -15,8 +14,10 @@ void check(decltype(ThresholdAbove_8u_C1R)* above8, decltype(ThresholdAbove_16u_
       src.set(width / 2, 1, threshold);
       expected.fill([&](int x, int y, int) { return src.get(x, y) > threshold ? T(77) : src.get(x, y); });
       const auto run = [&](const T* in, int step) {
-        if constexpr (sizeof(T) == 1) return above8(in, step, dst.at(), dst.step, src.size(), threshold, 77);
-        else return above16(in, step, dst.at(), dst.step, src.size(), threshold, 77);
+        if constexpr (sizeof(T) == 1)
+          return above8(in, step, dst.at(), dst.step, src.size(), threshold, 77);
+        else
+          return above16(in, step, dst.at(), dst.step, src.size(), threshold, 77);
       };
       ASSERT_EQ(run(src.at(), src.step), kelOk);
       ASSERT_TRUE(test::same(expected, dst)) << "threshold " << +threshold;

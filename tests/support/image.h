@@ -29,9 +29,7 @@ inline constexpr bool kSanitized = false;
 class GuardedBytes {
  public:
   GuardedBytes(size_t size, uint8_t mark, size_t shift = 0, bool atStart = false)
-      : page_(size_t(sysconf(_SC_PAGESIZE))),
-        inner_((size + shift + page_ - 1) / page_ * page_),
-        mark_(mark) {
+      : page_(size_t(sysconf(_SC_PAGESIZE))), inner_((size + shift + page_ - 1) / page_ * page_), mark_(mark) {
     map_ = static_cast<uint8_t*>(
         mmap(nullptr, inner_ + 2 * page_, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0));
     if (map_ == MAP_FAILED || mprotect(map_ + page_, inner_, PROT_READ | PROT_WRITE) != 0) std::abort();
@@ -70,10 +68,7 @@ class Buffer {
   explicit Buffer(int64_t size, int misalignment = -1)
       : bytes_(size_t(size), 0xFF, misalignment < 0 ? 0 : size_t(-size - misalignment) & 63) {}
   uint8_t* data() const { return bytes_.data(); }
-  template <class T>
-  T* as() const {
-    return reinterpret_cast<T*>(bytes_.data());
-  }
+  template <class T> T* as() const { return reinterpret_cast<T*>(bytes_.data()); }
 
  private:
   GuardedBytes bytes_;
@@ -81,13 +76,12 @@ class Buffer {
 
 // Where an image lies.
 struct Layout {
-  int gap = 0;            // marked bytes between two rows
-  int shift = 0;          // marked bytes between the image and the unreadable page
-  bool atStart = false;   // touch the page before the image, not the one behind it
+  int gap = 0;           // marked bytes between two rows
+  int shift = 0;         // marked bytes between the image and the unreadable page
+  bool atStart = false;  // touch the page before the image, not the one behind it
 };
 
-template <class T>
-class Image {
+template <class T> class Image {
  public:
   const int width, height, channels, step;
 
@@ -124,8 +118,7 @@ class Image {
   void set(int x, int y, T value) { set(x, y, 0, value); }
 
   // Every element becomes f(x, y, c).
-  template <class F>
-  Image& fill(F f) {
+  template <class F> Image& fill(F f) {
     for (int y = 0; y < height; ++y)
       for (int x = 0; x < width; ++x)
         for (int c = 0; c < channels; ++c) set(x, y, c, T(f(x, y, c)));

@@ -6,8 +6,7 @@ namespace kel {
 namespace {
 
 // Is the source inside the destination where it is to be placed? Written without sums that overflow.
-template <class Size, class Length>
-bool fits(Size src, Size dst, Length top, Length left) {
+template <class Size, class Length> bool fits(Size src, Size dst, Length top, Length left) {
   return !isEmpty(src) && !isEmpty(dst) && top >= 0 && left >= 0 && left <= dst.width - src.width &&
          top <= dst.height - src.height;
 }
@@ -15,8 +14,8 @@ bool fits(Size src, Size dst, Length top, Length left) {
 template <int PixelSize, class T, class Size, class Length>
 KelResult extend(KelBorderKind kind, const T* src, int64_t srcStep, Size srcSize, T* dst, int64_t dstStep, Size dstSize,
                  Length top, Length left, const void* value) {
-  const BorderedImage image{{reinterpret_cast<const uint8_t*>(src), srcStep}, srcSize.width, srcSize.height,
-                            Border(kind), value};
+  const BorderedImage image{
+      {reinterpret_cast<const uint8_t*>(src), srcStep}, srcSize.width, srcSize.height, Border(kind), value};
   extendImage<PixelSize>(image, -int64_t(left), -int64_t(top), {dstSize.width, dstSize.height},
                          {reinterpret_cast<uint8_t*>(dst), dstStep});
   return kelOk;

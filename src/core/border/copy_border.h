@@ -16,8 +16,7 @@
 
 namespace kel {
 
-template <class T, int Channels, class Size>
-struct BorderCopy {
+template <class T, int Channels, class Size> struct BorderCopy {
   using Length = decltype(Size::width);
   using Value = std::conditional_t<Channels == 1, T, const T*>;  // one value, or one for each channel
 

@@ -13,8 +13,7 @@
 namespace kel {
 
 // out[i] = from[-i]: a reflection.
-template <int PixelSize>
-void copyReversed(const Pixel<PixelSize>* from, Pixel<PixelSize>* out, int64_t count) {
+template <int PixelSize> void copyReversed(const Pixel<PixelSize>* from, Pixel<PixelSize>* out, int64_t count) {
   constexpr int inVector = 16 / PixelSize;
   if constexpr (inVector > 1 && 16 % PixelSize == 0) {
     Bytes order;

@@ -31,8 +31,7 @@ class ConversionState {
 
 // Four values to four 32-bit integers that saturate to the right value of the destination. Whatever
 // lies outside the 32-bit range converts to INT32_MIN: right for a negative value, not for a large one.
-template <class Dst>
-Ints toRange(Floats v, bool truncate) {
+template <class Dst> Ints toRange(Floats v, bool truncate) {
   const auto convert = [=](Floats x) { return truncate ? truncateToInts(x) : roundToInts(x); };
   if constexpr (std::is_same_v<Dst, int32_t>) {
     // The largest float below 2^31 is not the largest integer, so these cannot be clamped before.
@@ -58,8 +57,7 @@ void storeFour(Ints v, uint16_t* dst) {
 }
 void storeFour(Ints v, int32_t* dst) { store(dst, v); }
 
-template <class Dst>
-void convertFour(const float* src, Dst* dst, float factor, bool truncate) {
+template <class Dst> void convertFour(const float* src, Dst* dst, float factor, bool truncate) {
   storeFour(toRange<Dst>(load<Floats>(src) * factor, truncate), dst);
 }
 
