@@ -8,6 +8,74 @@
 extern "C" {
 #endif
 
+/* The vertical half of a separable filter: row y of the destination is the sum of pKernel[k] times the
+   row at ppSrc[y + k], for kernelSize taps, divided by the divisor, rounded and saturated. ppSrc holds
+   height + kernelSize - 1 pointers, so that rows may lie in a ring. */
+KELCV_API KelResult keliFilterColumnPipeline_16s8s_C1R(const int16_t* const* ppSrc, int8_t* pDst, int32_t dstStep,
+                                                       KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
+                                                       int32_t divisor, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterColumnPipeline_16s8s_C3R(const int16_t* const* ppSrc, int8_t* pDst, int32_t dstStep,
+                                                       KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
+                                                       int32_t divisor, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterColumnPipeline_16s8u_C1R(const int16_t* const* ppSrc, uint8_t* pDst, int32_t dstStep,
+                                                       KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
+                                                       int32_t divisor, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterColumnPipeline_16s8u_C3R(const int16_t* const* ppSrc, uint8_t* pDst, int32_t dstStep,
+                                                       KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
+                                                       int32_t divisor, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterColumnPipeline_16s_C1R(const int16_t* const* ppSrc, int16_t* pDst, int32_t dstStep,
+                                                     KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
+                                                     int32_t divisor, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterColumnPipeline_16s_C3R(const int16_t* const* ppSrc, int16_t* pDst, int32_t dstStep,
+                                                     KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
+                                                     int32_t divisor, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterColumnPipeline_16u_C1R(const uint16_t* const* ppSrc, uint16_t* pDst, int32_t dstStep,
+                                                     KelSize roiSize, const uint16_t* pKernel, int32_t kernelSize,
+                                                     int32_t divisor, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterColumnPipeline_16u_C3R(const uint16_t* const* ppSrc, uint16_t* pDst, int32_t dstStep,
+                                                     KelSize roiSize, const uint16_t* pKernel, int32_t kernelSize,
+                                                     int32_t divisor, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterColumnPipeline_32f_C1R(const float* const* ppSrc, float* pDst, int32_t dstStep,
+                                                     KelSize roiSize, const float* pKernel, int32_t kernelSize,
+                                                     uint8_t* pBuffer);
+KELCV_API KelResult keliFilterColumnPipeline_32f_C3R(const float* const* ppSrc, float* pDst, int32_t dstStep,
+                                                     KelSize roiSize, const float* pKernel, int32_t kernelSize,
+                                                     uint8_t* pBuffer);
+
+/* The same in 16-bit arithmetic, faster and coarser: sums wrap, and quotients are rounded down. */
+KELCV_API KelResult keliFilterColumnPipeline_Low_16s_C1R(const int16_t* const* ppSrc, int16_t* pDst, int32_t dstStep,
+                                                         KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
+                                                         int32_t divisor, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterColumnPipeline_Low_16s_C3R(const int16_t* const* ppSrc, int16_t* pDst, int32_t dstStep,
+                                                         KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
+                                                         int32_t divisor, uint8_t* pBuffer);
+
+/* The bytes that pBuffer of the filter of the same name must have, at any address. */
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s8s_C1R(KelSize roiSize, int32_t kernelSize,
+                                                                    int32_t* pBufferSize);
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s8s_C3R(KelSize roiSize, int32_t kernelSize,
+                                                                    int32_t* pBufferSize);
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s8u_C1R(KelSize roiSize, int32_t kernelSize,
+                                                                    int32_t* pBufferSize);
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s8u_C3R(KelSize roiSize, int32_t kernelSize,
+                                                                    int32_t* pBufferSize);
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s_C1R(KelSize roiSize, int32_t kernelSize,
+                                                                  int32_t* pBufferSize);
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s_C3R(KelSize roiSize, int32_t kernelSize,
+                                                                  int32_t* pBufferSize);
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16u_C1R(KelSize roiSize, int32_t kernelSize,
+                                                                  int32_t* pBufferSize);
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16u_C3R(KelSize roiSize, int32_t kernelSize,
+                                                                  int32_t* pBufferSize);
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_32f_C1R(KelSize roiSize, int32_t kernelSize,
+                                                                  int32_t* pBufferSize);
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_32f_C3R(KelSize roiSize, int32_t kernelSize,
+                                                                  int32_t* pBufferSize);
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_Low_16s_C1R(KelSize roiSize, int32_t kernelSize,
+                                                                      int32_t* pBufferSize);
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_Low_16s_C3R(KelSize roiSize, int32_t kernelSize,
+                                                                      int32_t* pBufferSize);
+
 #ifdef __cplusplus
 }
 #endif
