@@ -8,6 +8,18 @@
 extern "C" {
 #endif
 
+/* The horizontal half of a separable filter in 16-bit arithmetic: pixel x of the row at ppDst[y] is the sum
+   of pKernel[k] times the pixel at x - xAnchor + k, divided by the divisor and rounded down. Sums wrap. */
+KELCV_API KelResult keliFilterRowBorderPipeline_Low_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* const* ppDst,
+                                                            KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
+                                                            int32_t xAnchor, KelBorderKind borderType,
+                                                            int16_t borderValue, int32_t divisor, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterRowBorderPipeline_Low_16s_C3R(const int16_t* pSrc, int32_t srcStep, int16_t* const* ppDst,
+                                                            KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
+                                                            int32_t xAnchor, KelBorderKind borderType,
+                                                            const int16_t* pBorderValue, int32_t divisor,
+                                                            uint8_t* pBuffer);
+
 /* The vertical half of a separable filter: row y of the destination is the sum of pKernel[k] times the
    row at ppSrc[y + k], for kernelSize taps, divided by the divisor, rounded and saturated. ppSrc holds
    height + kernelSize - 1 pointers, so that rows may lie in a ring. */
@@ -50,7 +62,7 @@ KELCV_API KelResult keliFilterColumnPipeline_Low_16s_C3R(const int16_t* const* p
                                                          KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
                                                          int32_t divisor, uint8_t* pBuffer);
 
-/* The bytes that pBuffer of the filter of the same name must have, at any address. */
+/* The bytes that pBuffer of the column filter of the same name must have, at any address. */
 KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s8s_C1R(KelSize roiSize, int32_t kernelSize,
                                                                     int32_t* pBufferSize);
 KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s8s_C3R(KelSize roiSize, int32_t kernelSize,

@@ -90,10 +90,9 @@ struct LowPrecisionSums {
 
 // --- Order of additions ---
 
-// Floats added in another order give another last bit, and callers may count on every bit. So the
-// orders are fixed: one for most of a row and one for its last few values, which fill no vector. Taps is
-// 3 or 5 or, for any other number, 0. With the same taps on both sides of the middle, rows are added
-// before they are weighted.
+// The sum of weight(k) * row(k). Floats added in another order give another last bit, and callers may count
+// on every bit, so the orders are fixed: one for most of a row, one for the last few values, which fill no
+// vector, and one for kernels that are symmetric. Taps is 3 or 5 or, for any other number, 0.
 template <int Taps, bool Symmetric, bool Last, class Row, class Weight>
 auto sum(int taps, const Row& row, const Weight& weight) {
   const auto p = [&](int k) { return row(k) * weight(k); };
@@ -189,6 +188,7 @@ template <class Arithmetic> class Columns {
   }
 
   template <int Taps, bool Symmetric, int Height> void fillRows(int64_t y, int64_t x, int64_t end) const {
+    // What fills no group of 4 or 8 values is added in the order for last values.
     constexpr int unit = std::max(Taps > 0 ? 4 : 8, kLanes);
     const int64_t last = x + (end - x) / unit * unit;
     if constexpr (Taps == 0) x = fillVectors<Taps, Symmetric, Height, 8>(y, x, last);
@@ -196,10 +196,11 @@ template <class Arithmetic> class Columns {
     for (int i = 0; i < Height; ++i) fillSingly<Taps, Symmetric>(y + i, x, end);
   }
 
-  // `Width` vectors in each of `Height` rows at a time, while they fit in. Returns where it stopped.
+  // `Width` vectors in each of `Height` rows at a time, while they fit in. Returns where it stopped. All that
+  // is called here must be inlined (flatten): only then do the arrays become registers.
   template <int Taps, bool Symmetric, int Height, int Width>
   [[gnu::flatten]] int64_t fillVectors(int64_t y, int64_t x, int64_t end) const {
-    // Few rows and weights stay in registers, many are looked up again for every group.
+    // A few rows and weights are looked up once, many again for every group.
     const Source* rows[Taps + Height];
     Vector weights[Taps + 1];
     Target* out[Height];
@@ -260,17 +261,11 @@ KelResult filterColumns(const typename Arithmetic::Source* const* ppSrc, Rows<ty
   const int64_t width = int64_t(size.width) * Channels;
   if (dst.isShorterThan(width)) return kelErrStep;
   if (dst.splitsElements()) return kelErrStepMultiple;
-  if (!pBuffer) return kelErrNullPtr;
+  if (!pBuffer) return kelErrNullPtr;  // unused, but part of the interface
   if (divisor == 0) return kelErrBadArg;
 
   Columns<Arithmetic>(ppSrc, pKernel, kernelSize, divisor, dst).filter(size.height, width);
   return kelOk;
-}
-
-KelResult reportPipelineSize(KelSize roiSize, int32_t kernelSize, int64_t bytes, int32_t* pBufferSize) {
-  if (!pBufferSize) return kelErrNullPtr;
-  if (isEmpty(roiSize) || kernelSize < 1) return kelErrSize;
-  return reportSize(bytes, pBufferSize);
 }
 
 }  // namespace
@@ -343,8 +338,8 @@ KelResult keliFilterColumnPipeline_Low_16s_C3R(const int16_t* const* ppSrc, int1
   return filterColumns<LowPrecisionSums, 3>(ppSrc, {pDst, dstStep}, roiSize, pKernel, kernelSize, divisor, pBuffer);
 }
 
-// The filters keep their sums in registers and leave pBuffer alone. But callers allocate by these sizes,
-// which allow for one vector of each tap or for a few rows.
+// Sums stay in registers, so the filters leave pBuffer alone. Its sizes are fixed all the same: callers
+// allocate by them. They have room for a vector of each tap or for a few rows.
 
 KelResult keliFilterColumnPipelineGetBufferSize_16s8s_C1R(KelSize roiSize, int32_t kernelSize, int32_t* pBufferSize) {
   return reportPipelineSize(roiSize, kernelSize, ColumnPipelineBufferSize_16s_C1R(roiSize.width), pBufferSize);

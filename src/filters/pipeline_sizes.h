@@ -6,6 +6,8 @@
 
 #include <cstdint>
 
+#include "core/rows.h"
+
 namespace kel {
 
 inline int64_t roundUp(int64_t n, int64_t multiple) { return (n + multiple - 1) / multiple * multiple; }
@@ -25,5 +27,12 @@ inline int64_t ColumnPipelineBufferSize_16s_C1R(int64_t width) { return roundUp(
 inline int64_t ColumnPipelineBufferSize_16s_C3R(int64_t width) { return roundUp(width, 4) * 36 + 64; }
 inline int64_t ColumnPipelineBufferSize_16u_C3R(int64_t width) { return roundUp(3 * width, 4) * 36 + 32; }
 inline int64_t ColumnPipelineBufferSize_32f_C1R(int64_t kernelSize) { return 16 * kernelSize + 32; }
+
+// Answers a query for one of these sizes. Every query wants a region and a kernel, whatever it counts.
+inline KelResult reportPipelineSize(KelSize roiSize, int32_t kernelSize, int64_t bytes, int32_t* pBufferSize) {
+  if (!pBufferSize) return kelErrNullPtr;
+  if (isEmpty(roiSize) || kernelSize < 1) return kelErrSize;
+  return reportSize(bytes, pBufferSize);
+}
 
 }  // namespace kel
