@@ -77,6 +77,9 @@ inline Ints lowInts(Bytes v) { return (Ints)_mm_cvtepu8_epi32((__m128i)v); }  //
 inline Ints lowInts(Words v) { return (Ints)_mm_cvtepu16_epi32((__m128i)v); }
 inline Ints highInts(Words v) { return (Ints)_mm_unpackhi_epi16((__m128i)v, _mm_setzero_si128()); }
 
+inline Doubles lowDoubles(Floats v) { return (Doubles)_mm_cvtps_pd((__m128)v); }
+inline Doubles highDoubles(Floats v) { return (Doubles)_mm_cvtps_pd(_mm_movehl_ps((__m128)v, (__m128)v)); }
+
 // Lanes of a and b by turns: a0 b0 a1 b1 ... of the low or the high half.
 inline Shorts zipLow(Shorts a, Shorts b) { return (Shorts)_mm_unpacklo_epi16((__m128i)a, (__m128i)b); }
 inline Shorts zipHigh(Shorts a, Shorts b) { return (Shorts)_mm_unpackhi_epi16((__m128i)a, (__m128i)b); }

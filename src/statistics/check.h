@@ -10,6 +10,8 @@ namespace kel {
 // When a mask's step is looked at: with the images' steps, or after these were found to be whole
 // elements. It decides between two error codes where a call has both faults.
 enum class MaskStep { withImages, afterImages };
+template <class T>
+inline constexpr MaskStep kMaskStepOfMeans = sizeof(T) == 2 ? MaskStep::afterImages : MaskStep::withImages;
 
 // Pointers, size, steps, and last the channel of interest, which callers count from 1. One-channel
 // images pass channel 1, and calls without a mask any `mask`: it is not looked at.
@@ -31,5 +33,18 @@ KelResult checkImages(std::initializer_list<Rows<const T>> images, Rows<const ui
 
   return channel >= 1 && channel <= 3 ? kelOk : kelErrChannelOfInterest;
 }
+
+// What a statistic of one image looks at.
+template <class T, int Channels, bool Masked> struct Region {
+  Rows<const T> image;
+  Rows<const uint8_t> mask;  // not looked at if not Masked
+  KelSize size;
+  int channel;  // counted from 1
+
+  int64_t pixels() const { return int64_t(size.width) * size.height; }
+  KelResult check(MaskStep order = MaskStep::withImages) const {
+    return checkImages<T, Channels, Masked>({image}, mask, size, channel, order);
+  }
+};
 
 }  // namespace kel

@@ -58,15 +58,24 @@ template <class T> Bytes ignoredLanes(const uint8_t* mask, int64_t x) {
   if constexpr (sizeof(T) == 4) return (Bytes)(lowInts(load4Bytes<Bytes>(mask + x)) == 0);
 }
 
+template <class V> int64_t sumOfLanes(V v) {
+  int64_t sum = 0;
+  for (size_t i = 0; i < sizeof(V) / sizeof(v[0]); ++i) sum += int64_t(v[i]);
+  return sum;
+}
+
 // Calls use(selected, values...) for one vector after another of pixels begin to end of one or more
 // rows. What fills the last one up is not selected.
 template <class T, int Channels, bool Masked, class Use, class... Row>
-void forEachVector(const Gather<T, Channels>& gather, const uint8_t* mask, int64_t begin, int64_t end, Use use,
-                   const Row*... rows) {
+[[gnu::always_inline]] inline void forEachVector(const Gather<T, Channels>& gather, const uint8_t* mask, int64_t begin,
+                                                 int64_t end, Use use, const Row*... rows) {
   constexpr int lanes = laneCount<T>;
   int64_t x = begin;
-#pragma GCC unroll 2
-  for (; x + lanes <= end; x += lanes) use(Masked ? ignoredLanes<T>(mask, x) : Bytes{}, gather(rows, x)...);
+  const auto useAt = [&](int64_t at) {
+    use(Masked ? ignoredLanes<T>(mask, at) : Bytes{}, gather(rows, at)...);
+  };
+  for (; x + 2 * lanes <= end; x += 2 * lanes) useAt(x), useAt(x + lanes);
+  if (x + lanes <= end) useAt(x), x += lanes;
   if (x == end) return;
 
   uint8_t rest[lanes] = {};

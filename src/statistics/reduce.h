@@ -15,12 +15,6 @@ template <class T> struct Totals {
   T maximum;  // 0 if no pixel is selected
 };
 
-template <class V> int64_t sumOfLanes(V v) {
-  int64_t sum = 0;
-  for (size_t i = 0; i < sizeof(V) / sizeof(v[0]); ++i) sum += int64_t(v[i]);
-  return sum;
-}
-
 // Takes vectors of values and sums them up.
 template <class T> class Collector {
  public:
@@ -77,7 +71,8 @@ template <class T> class Collector {
 
 // Calls add(ignored, values...) for every vector of a region, and endRun() in time.
 template <class T, int Channels, bool Masked, class Add, class EndRun, class... Image>
-void forEachVector(Rows<const uint8_t> mask, KelSize size, int channel, Add add, EndRun endRun, Image... images) {
+[[gnu::always_inline]] inline void forEachVector(Rows<const uint8_t> mask, KelSize size, int channel, Add add,
+                                                 EndRun endRun, Image... images) {
   constexpr int64_t run = Collector<T>::kRun * laneCount<T>;
   const Gather<T, Channels> gather(channel);
   for (int64_t y = 0; y < size.height; ++y) {
