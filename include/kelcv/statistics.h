@@ -1,4 +1,7 @@
-/* Mean, deviation, extrema and norms of images. */
+/* Mean, deviation, extrema and norms of images.
+
+   C1 forms measure images of one channel, C3C forms the channel `coi` (1, 2 or 3) of images of three. With
+   an M they take only the pixels whose mask byte is not 0. */
 #ifndef KELCV_STATISTICS_H
 #define KELCV_STATISTICS_H
 
@@ -8,7 +11,10 @@
 extern "C" {
 #endif
 
-/* The mean of the pixels that the mask selects; 0 if it selects none. */
+/* --- Mean ---
+
+   0 if the mask selects no pixel. */
+
 KELCV_API KelResult keliMean_8u_C1MR(const uint8_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
                                      KelSize roiSize, double* pMean);
 KELCV_API KelResult keliMean_16u_C1MR(const uint16_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
@@ -22,8 +28,11 @@ KELCV_API KelResult keliMean_16u_C3CMR(const uint16_t* pSrc, int srcStep, const 
 KELCV_API KelResult keliMean_32f_C3CMR(const float* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
                                        KelSize roiSize, int coi, double* pMean);
 
-/* The mean and the standard deviation (of the whole population: divided by n, not n - 1) of all pixels
-   or of those selected, then 0 and 0 if there are none. Either output may be null. */
+/* --- Mean and standard deviation ---
+
+   The deviation is that of the whole population: it divides by n, not by n - 1. Both are 0 if the mask
+   selects no pixel. Either output may be null. */
+
 KELCV_API KelResult keliMean_StdDev_8u_C1R(const uint8_t* pSrc, int srcStep, KelSize roiSize, double* pMean,
                                            double* pStdDev);
 KELCV_API KelResult keliMean_StdDev_16u_C1R(const uint16_t* pSrc, int srcStep, KelSize roiSize, double* pMean,
@@ -49,9 +58,11 @@ KELCV_API KelResult keliMean_StdDev_16u_C3CMR(const uint16_t* pSrc, int srcStep,
 KELCV_API KelResult keliMean_StdDev_32f_C3CMR(const float* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
                                               KelSize roiSize, int coi, double* pMean, double* pStdDev);
 
-/* The smallest and the largest value, and where they stand first: in the topmost row that holds them,
-   the leftmost place. Any output may be null. A mask that selects no pixel gives zeros and
-   kelWarnNothingComputed, and so does one whose call asks for nothing. */
+/* --- Smallest and largest value ---
+
+   With the place where each stands first: the topmost row that holds it, and there the leftmost pixel.
+   Any output may be null. If the mask selects no pixel, all are 0 and the result is kelWarnNothingComputed. */
+
 KELCV_API KelResult keliMinMaxIndx_8u_C1R(const uint8_t* pSrc, int srcStep, KelSize roiSize, float* pMinVal,
                                           float* pMaxVal, KelPoint* pMinIndex, KelPoint* pMaxIndex);
 KELCV_API KelResult keliMinMaxIndx_16u_C1R(const uint16_t* pSrc, int srcStep, KelSize roiSize, float* pMinVal,

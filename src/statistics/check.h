@@ -10,6 +10,8 @@ namespace kel {
 // When a mask's step is looked at: with the images' steps, or after these were found to be whole
 // elements. It decides between two error codes where a call has both faults.
 enum class MaskStep { withImages, afterImages };
+
+// Of means and deviations, those of 16-bit images do the latter.
 template <class T>
 inline constexpr MaskStep kMaskStepOfMeans = sizeof(T) == 2 ? MaskStep::afterImages : MaskStep::withImages;
 

@@ -45,58 +45,60 @@ template <class T, bool Largest> class Extreme {
   Lanes<T> best_[2] = {spread(kWorst), spread(kWorst)};
 };
 
+// The first row in which the mask selects a pixel, or the height if there is none.
+int64_t firstSelectedRow(Rows<const uint8_t> mask, KelSize size) {
+  // A row of zeros equals itself moved by one byte.
+  const auto isZero = [&](const uint8_t* row) { return !row[0] && !std::memcmp(row, row + 1, size_t(size.width - 1)); };
+  int64_t y = 0;
+  while (y < size.height && isZero(mask[y])) ++y;
+  return y;
+}
+
 template <class T, int Channels, bool Masked>
 KelResult extrema(const Region<T, Channels, Masked>& region, float* pMinVal, float* pMaxVal, KelPoint* pMinIndex,
                   KelPoint* pMaxIndex) {
   if (const KelResult wrong = region.check()) return wrong;
-  const auto& [image, mask, size, channel] = region;
   const bool wantsMin = pMinVal || pMinIndex, wantsMax = pMaxVal || pMaxIndex;
   if (!wantsMin && !wantsMax) return Masked ? kelWarnNothingComputed : kelOk;
 
-  int64_t firstRow = 0;
-  if (Masked) {
-    // A row of zeros equals itself moved by one byte.
-    const auto isZero = [&](const uint8_t* row) {
-      return !row[0] && !std::memcmp(row, row + 1, size_t(size.width - 1));
-    };
-    while (firstRow < size.height && isZero(mask[firstRow])) ++firstRow;
-    if (firstRow == size.height) {
-      if (pMinVal) *pMinVal = 0;
-      if (pMaxVal) *pMaxVal = 0;
-      if (pMinIndex) *pMinIndex = {0, 0};
-      if (pMaxIndex) *pMaxIndex = {0, 0};
-      return kelWarnNothingComputed;
-    }
+  const int64_t width = region.size.width, height = region.size.height;
+  const int64_t firstRow = Masked ? firstSelectedRow(region.mask, region.size) : 0;
+  if (firstRow == height) {
+    if (pMinVal) *pMinVal = 0;
+    if (pMaxVal) *pMaxVal = 0;
+    if (pMinIndex) *pMinIndex = {0, 0};
+    if (pMaxIndex) *pMaxIndex = {0, 0};
+    return kelWarnNothingComputed;
   }
 
-  const Gather<T, Channels> gather(channel);
+  const Gather<T, Channels> gather(region.channel);
   Extreme<T, false> smallest(firstRow);
   Extreme<T, true> largest(firstRow);
-  for (int64_t y = firstRow; y < size.height; ++y) {
-    forEachVector<T, Channels, Masked>(
-        gather, mask[y], 0, size.width,
-        [&](Bytes ignored, Lanes<T> v) {
-          smallest.add(ignored, v);
-          largest.add(ignored, v);
-        },
-        image[y]);
+  const auto add = [&](Bytes ignored, Lanes<T> v) {
+    smallest.add(ignored, v);
+    largest.add(ignored, v);
+  };
+  for (int64_t y = firstRow; y < height; ++y) {
+    forEachVector<T, Channels, Masked>(gather, region.mask[y], 0, width, add, region.image[y]);
     smallest.endRow(y);
     largest.endRow(y);
     if ((smallest.isFinal() || !wantsMin) && (largest.isFinal() || !wantsMax)) break;
   }
 
+  // The column is looked for only now, in the one row that matters.
   const auto report = [&](const auto& extreme, float* pValue, KelPoint* pIndex) {
     if (pValue) *pValue = float(extreme.value);
     if (!pIndex) return;
-    const auto* row = image[extreme.row];
-    const auto* selected = mask[extreme.row];
-    int32_t x = 0;
-    while (x < size.width && !((!Masked || selected[x]) && gather.one(row, x) == extreme.value)) ++x;
-    *pIndex = {x < size.width ? x : 0, int32_t(extreme.row)};
+    const auto* row = region.image[extreme.row];
+    const auto* selected = region.mask[extreme.row];
+    int64_t x = 0;
+    while (x < width && !((!Masked || selected[x]) && gather.one(row, x) == extreme.value)) ++x;
+    *pIndex = {x < width ? int32_t(x) : 0, int32_t(extreme.row)};  // not found only among NaNs
   };
   report(smallest, pMinVal, pMinIndex);
   report(largest, pMaxVal, pMaxIndex);
-  if (Channels == 1 && !Masked && pMinVal && pMaxVal && smallest.value > largest.value) {  // only NaNs
+  if (Channels == 1 && !Masked && pMinVal && pMaxVal && smallest.value > largest.value) {
+    // Every pixel is a NaN. This form alone says so.
     if (pMinIndex) *pMinIndex = {-1, 0};
     if (pMaxIndex) *pMaxIndex = {-1, 0};
   }

@@ -71,9 +71,7 @@ template <class T, int Channels, bool Masked, class Use, class... Row>
                                                  int64_t end, Use use, const Row*... rows) {
   constexpr int lanes = laneCount<T>;
   int64_t x = begin;
-  const auto useAt = [&](int64_t at) {
-    use(Masked ? ignoredLanes<T>(mask, at) : Bytes{}, gather(rows, at)...);
-  };
+  const auto useAt = [&](int64_t at) { use(Masked ? ignoredLanes<T>(mask, at) : Bytes{}, gather(rows, at)...); };
   for (; x + 2 * lanes <= end; x += 2 * lanes) useAt(x), useAt(x + lanes);
   if (x + lanes <= end) useAt(x), x += lanes;
   if (x == end) return;

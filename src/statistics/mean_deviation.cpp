@@ -70,7 +70,7 @@ Moments addValues(const Region<float, Channels, Masked>& r, int64_t head = 0) {
   return {double(count), sums.sum, sums.squares};
 }
 
-// Channels, masked; rows side by side, pixels of each in a step.
+// Channels, whether masked; rows side by side, pixels of each in a step, whether emptied only at the end.
 constexpr auto MeanStdDevKernelSmall_32f_C1R = addValues<1, false, 2, 8, true>;
 constexpr auto MeanStdDevKernelAligned_32f_C1R = addValues<1, false, 1, 4>;
 constexpr auto MeanStdDevKernel_32f_C1R = addValues<1, false, 2, 8>;
@@ -80,7 +80,7 @@ constexpr auto MeanStdDevKernel_32f_C3CR = addValues<3, false, 2, 4>;
 constexpr auto MeanStdDevKernel_32f_C1MR = addValues<1, true, 1, 8>;
 constexpr auto MeanStdDevKernel_32f_C3CMR = addValues<3, true, 1, 8>;
 
-// The size of a region and its place in memory choose the kernel, and so the last digits.
+// A region's size and its place in memory choose the kernel, and with it the last digits of the result.
 Moments moments(const Region<float, 1, false>& r) {
   const auto address = reinterpret_cast<uintptr_t>(r.image.first());
   if (r.pixels() <= 5000 || r.size.width <= 3) return MeanStdDevKernelSmall_32f_C1R(r, 0);
@@ -99,8 +99,8 @@ Moments moments(const Region<float, 3, false>& r) {
 Moments moments(const Region<float, 1, true>& r) { return MeanStdDevKernel_32f_C1MR(r, 0); }
 Moments moments(const Region<float, 3, true>& r) { return MeanStdDevKernel_32f_C3CMR(r, 0); }
 
-// Second pass: squares of deviations, in lanes of its own for each of a step's two vectors. These are
-// never emptied.
+// Second pass: squares of the deviations from the mean. Each of a step's two vectors has lanes of its
+// own, and they are emptied only at the end.
 struct Deviations {
   Floats squares[2] = {};
 
