@@ -64,14 +64,15 @@ template <class V> int64_t sumOfLanes(V v) {
   return sum;
 }
 
-// Calls use(selected, values...) for one vector after another of pixels begin to end of one or more
-// rows. What fills the last one up is not selected.
+// Calls use(ignored, values...) for one vector after another of pixels begin to end of one or more rows.
+// What fills the last one up is ignored.
 template <class T, int Channels, bool Masked, class Use, class... Row>
 [[gnu::always_inline]] inline void forEachVector(const Gather<T, Channels>& gather, const uint8_t* mask, int64_t begin,
                                                  int64_t end, Use use, const Row*... rows) {
   constexpr int lanes = laneCount<T>;
   int64_t x = begin;
   const auto useAt = [&](int64_t at) { use(Masked ? ignoredLanes<T>(mask, at) : Bytes{}, gather(rows, at)...); };
+  // In pairs: the compiler then shares the cost of the loop, and `use` can take turns between two totals.
   for (; x + 2 * lanes <= end; x += 2 * lanes) useAt(x), useAt(x + lanes);
   if (x + lanes <= end) useAt(x), x += lanes;
   if (x == end) return;
