@@ -83,8 +83,12 @@ inline Shorts lowShorts(Bytes v) { return (Shorts)_mm_cvtepu8_epi16((__m128i)v);
 inline Shorts highShorts(Bytes v) { return (Shorts)_mm_unpackhi_epi8((__m128i)v, _mm_setzero_si128()); }
 inline Ints lowInts(Shorts v) { return (Ints)_mm_cvtepi16_epi32((__m128i)v); }
 inline Ints highInts(Shorts v) { return (Ints)_mm_srai_epi32(_mm_unpackhi_epi16((__m128i)v, (__m128i)v), 16); }
+inline Ints lowInts(Bytes v) { return (Ints)_mm_cvtepu8_epi32((__m128i)v); }  // the lowest quarter
 inline Ints lowInts(Words v) { return (Ints)_mm_cvtepu16_epi32((__m128i)v); }
 inline Ints highInts(Words v) { return (Ints)_mm_unpackhi_epi16((__m128i)v, _mm_setzero_si128()); }
+
+inline Doubles lowDoubles(Floats v) { return (Doubles)_mm_cvtps_pd((__m128)v); }
+inline Doubles highDoubles(Floats v) { return (Doubles)_mm_cvtps_pd(_mm_movehl_ps((__m128)v, (__m128)v)); }
 
 // Lanes of a and b by turns: a0 b0 a1 b1 ... of the low or the high half.
 inline Shorts zipLow(Shorts a, Shorts b) { return (Shorts)_mm_unpacklo_epi16((__m128i)a, (__m128i)b); }
