@@ -110,3 +110,70 @@ static Group extrema16u =
 static Group extrema32f =
     forms(Group("extrema 32f").add("plain loop", plainExtrema(gray32f)), gray32f, colour32f, keliMinMaxIndx_32f_C1R,
           keliMinMaxIndx_32f_C3CR, keliMinMaxIndx_32f_C1MR, keliMinMaxIndx_32f_C3CMR, &low, &high, &lowest, &highest);
+
+// --- Norms under a mask: of an image, of a difference, and relative ones ---
+
+static Frame<uint8_t> other8u, otherColour8u{640, 1080, 3};
+static Frame<uint16_t> other16u, otherColour16u{640, 1080, 3};
+static Frame<float> other32f, otherColour32f{640, 1080, 3};
+
+template <class Function, class T, class... More>
+auto callMasked(Function f, const Frame<T>& a, const Frame<T>& b, More... more) {
+  return [=, &a, &b] { f(a.data(), a.step, b.data(), b.step, mask.data(), mask.step, a.size(), more...); };
+}
+template <class T, class Add> auto plainNorm(const Frame<T>& image, Add add) {
+  return [=, &image] {
+    double total = 0;
+    forEachPixel(image, [&](T v, uint8_t selected) {
+      if (selected) add(total, double(v));
+    });
+    average = total;
+  };
+}
+static void addLargest(double& total, double v) { total = std::max(total, v); }
+static void addValue(double& total, double v) { total += v; }
+static void addSquare(double& total, double v) { total += v * v; }
+
+template <class T, class Norm, class NormC3C, class Pair, class PairC3C, class Add>
+Group norms(Group group, const Frame<T>& gray, const Frame<T>& colour, const Frame<T>& other,
+            const Frame<T>& otherColour, Norm c1, NormC3C c3c, Pair diff, PairC3C diffC3C, Pair rel, PairC3C relC3C,
+            Add add) {
+  return group.add("C1M", callMasked(c1, gray, &average))
+      .add("C3CM", callMasked(c3c, colour, 2, &average))
+      .add("plain loop", plainNorm(gray, add))
+      .add("read", read(gray))
+      .add("difference C1M", callMasked(diff, gray, other, &average))
+      .add("difference C3CM", callMasked(diffC3C, colour, otherColour, 2, &average))
+      .add("relative C1M", callMasked(rel, gray, other, &average))
+      .add("relative C3CM", callMasked(relC3C, colour, otherColour, 2, &average))
+      .add("read both", [read1 = read(gray), read2 = read(other)] { read1(), read2(); });
+}
+static Group normInf8u = norms(Group("norm Inf 8u"), gray8u, colour8u, other8u, otherColour8u, keliNorm_Inf_8u_C1MR,
+                               keliNorm_Inf_8u_C3CMR, keliNormDiff_Inf_8u_C1MR, keliNormDiff_Inf_8u_C3CMR,
+                               keliNormRel_Inf_8u_C1MR, keliNormRel_Inf_8u_C3CMR, addLargest);
+static Group normL18u =
+    norms(Group("norm L1 8u"), gray8u, colour8u, other8u, otherColour8u, keliNorm_L1_8u_C1MR, keliNorm_L1_8u_C3CMR,
+          keliNormDiff_L1_8u_C1MR, keliNormDiff_L1_8u_C3CMR, keliNormRel_L1_8u_C1MR, keliNormRel_L1_8u_C3CMR, addValue);
+static Group normL28u = norms(Group("norm L2 8u"), gray8u, colour8u, other8u, otherColour8u, keliNorm_L2_8u_C1MR,
+                              keliNorm_L2_8u_C3CMR, keliNormDiff_L2_8u_C1MR, keliNormDiff_L2_8u_C3CMR,
+                              keliNormRel_L2_8u_C1MR, keliNormRel_L2_8u_C3CMR, addSquare);
+static Group normInf16u =
+    norms(Group("norm Inf 16u"), gray16u, colour16u, other16u, otherColour16u, keliNorm_Inf_16u_C1MR,
+          keliNorm_Inf_16u_C3CMR, keliNormDiff_Inf_16u_C1MR, keliNormDiff_Inf_16u_C3CMR, keliNormRel_Inf_16u_C1MR,
+          keliNormRel_Inf_16u_C3CMR, addLargest);
+static Group normL116u = norms(Group("norm L1 16u"), gray16u, colour16u, other16u, otherColour16u, keliNorm_L1_16u_C1MR,
+                               keliNorm_L1_16u_C3CMR, keliNormDiff_L1_16u_C1MR, keliNormDiff_L1_16u_C3CMR,
+                               keliNormRel_L1_16u_C1MR, keliNormRel_L1_16u_C3CMR, addValue);
+static Group normL216u = norms(Group("norm L2 16u"), gray16u, colour16u, other16u, otherColour16u, keliNorm_L2_16u_C1MR,
+                               keliNorm_L2_16u_C3CMR, keliNormDiff_L2_16u_C1MR, keliNormDiff_L2_16u_C3CMR,
+                               keliNormRel_L2_16u_C1MR, keliNormRel_L2_16u_C3CMR, addSquare);
+static Group normInf32f =
+    norms(Group("norm Inf 32f"), gray32f, colour32f, other32f, otherColour32f, keliNorm_Inf_32f_C1MR,
+          keliNorm_Inf_32f_C3CMR, keliNormDiff_Inf_32f_C1MR, keliNormDiff_Inf_32f_C3CMR, keliNormRel_Inf_32f_C1MR,
+          keliNormRel_Inf_32f_C3CMR, addLargest);
+static Group normL132f = norms(Group("norm L1 32f"), gray32f, colour32f, other32f, otherColour32f, keliNorm_L1_32f_C1MR,
+                               keliNorm_L1_32f_C3CMR, keliNormDiff_L1_32f_C1MR, keliNormDiff_L1_32f_C3CMR,
+                               keliNormRel_L1_32f_C1MR, keliNormRel_L1_32f_C3CMR, addValue);
+static Group normL232f = norms(Group("norm L2 32f"), gray32f, colour32f, other32f, otherColour32f, keliNorm_L2_32f_C1MR,
+                               keliNorm_L2_32f_C3CMR, keliNormDiff_L2_32f_C1MR, keliNormDiff_L2_32f_C3CMR,
+                               keliNormRel_L2_32f_C1MR, keliNormRel_L2_32f_C3CMR, addSquare);

@@ -94,6 +94,146 @@ KELCV_API KelResult keliMinMaxIndx_32f_C3CMR(const float* pSrc, int srcStep, con
                                              KelSize roiSize, int coi, float* pMinVal, float* pMaxVal,
                                              KelPoint* pMinIndex, KelPoint* pMaxIndex);
 
+/* --- Norms ---
+
+   Inf is the largest absolute value, L1 the sum of all, L2 the root of the sum of their squares. They are 0 if the
+   mask selects no pixel. Those of float images, and L2 norms of 16-bit ones, are partly summed in single precision. */
+
+KELCV_API KelResult keliNorm_Inf_8u_C1MR(const uint8_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
+                                         KelSize roiSize, double* pNorm);
+KELCV_API KelResult keliNorm_Inf_8u_C3CMR(const uint8_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
+                                          KelSize roiSize, int coi, double* pNorm);
+KELCV_API KelResult keliNorm_Inf_16u_C1MR(const uint16_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
+                                          KelSize roiSize, double* pNorm);
+KELCV_API KelResult keliNorm_Inf_16u_C3CMR(const uint16_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
+                                           KelSize roiSize, int coi, double* pNorm);
+KELCV_API KelResult keliNorm_Inf_32f_C1MR(const float* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
+                                          KelSize roiSize, double* pNorm);
+KELCV_API KelResult keliNorm_Inf_32f_C3CMR(const float* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
+                                           KelSize roiSize, int coi, double* pNorm);
+KELCV_API KelResult keliNorm_L1_8u_C1MR(const uint8_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
+                                        KelSize roiSize, double* pNorm);
+KELCV_API KelResult keliNorm_L1_8u_C3CMR(const uint8_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
+                                         KelSize roiSize, int coi, double* pNorm);
+KELCV_API KelResult keliNorm_L1_16u_C1MR(const uint16_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
+                                         KelSize roiSize, double* pNorm);
+KELCV_API KelResult keliNorm_L1_16u_C3CMR(const uint16_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
+                                          KelSize roiSize, int coi, double* pNorm);
+KELCV_API KelResult keliNorm_L1_32f_C1MR(const float* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
+                                         KelSize roiSize, double* pNorm);
+KELCV_API KelResult keliNorm_L1_32f_C3CMR(const float* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
+                                          KelSize roiSize, int coi, double* pNorm);
+KELCV_API KelResult keliNorm_L2_8u_C1MR(const uint8_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
+                                        KelSize roiSize, double* pNorm);
+KELCV_API KelResult keliNorm_L2_8u_C3CMR(const uint8_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
+                                         KelSize roiSize, int coi, double* pNorm);
+KELCV_API KelResult keliNorm_L2_16u_C1MR(const uint16_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
+                                         KelSize roiSize, double* pNorm);
+KELCV_API KelResult keliNorm_L2_16u_C3CMR(const uint16_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
+                                          KelSize roiSize, int coi, double* pNorm);
+KELCV_API KelResult keliNorm_L2_32f_C1MR(const float* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
+                                         KelSize roiSize, double* pNorm);
+KELCV_API KelResult keliNorm_L2_32f_C3CMR(const float* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
+                                          KelSize roiSize, int coi, double* pNorm);
+
+/* --- Norms of a difference: of pSrc1 - pSrc2 --- */
+
+KELCV_API KelResult keliNormDiff_Inf_8u_C1MR(const uint8_t* pSrc1, int src1Step, const uint8_t* pSrc2, int src2Step,
+                                             const uint8_t* pMask, int maskStep, KelSize roiSize, double* pNorm);
+KELCV_API KelResult keliNormDiff_Inf_8u_C3CMR(const uint8_t* pSrc1, int src1Step, const uint8_t* pSrc2, int src2Step,
+                                              const uint8_t* pMask, int maskStep, KelSize roiSize, int coi,
+                                              double* pNorm);
+KELCV_API KelResult keliNormDiff_Inf_16u_C1MR(const uint16_t* pSrc1, int src1Step, const uint16_t* pSrc2, int src2Step,
+                                              const uint8_t* pMask, int maskStep, KelSize roiSize, double* pNorm);
+KELCV_API KelResult keliNormDiff_Inf_16u_C3CMR(const uint16_t* pSrc1, int src1Step, const uint16_t* pSrc2, int src2Step,
+                                               const uint8_t* pMask, int maskStep, KelSize roiSize, int coi,
+                                               double* pNorm);
+KELCV_API KelResult keliNormDiff_Inf_32f_C1MR(const float* pSrc1, int src1Step, const float* pSrc2, int src2Step,
+                                              const uint8_t* pMask, int maskStep, KelSize roiSize, double* pNorm);
+KELCV_API KelResult keliNormDiff_Inf_32f_C3CMR(const float* pSrc1, int src1Step, const float* pSrc2, int src2Step,
+                                               const uint8_t* pMask, int maskStep, KelSize roiSize, int coi,
+                                               double* pNorm);
+KELCV_API KelResult keliNormDiff_L1_8u_C1MR(const uint8_t* pSrc1, int src1Step, const uint8_t* pSrc2, int src2Step,
+                                            const uint8_t* pMask, int maskStep, KelSize roiSize, double* pNorm);
+KELCV_API KelResult keliNormDiff_L1_8u_C3CMR(const uint8_t* pSrc1, int src1Step, const uint8_t* pSrc2, int src2Step,
+                                             const uint8_t* pMask, int maskStep, KelSize roiSize, int coi,
+                                             double* pNorm);
+KELCV_API KelResult keliNormDiff_L1_16u_C1MR(const uint16_t* pSrc1, int src1Step, const uint16_t* pSrc2, int src2Step,
+                                             const uint8_t* pMask, int maskStep, KelSize roiSize, double* pNorm);
+KELCV_API KelResult keliNormDiff_L1_16u_C3CMR(const uint16_t* pSrc1, int src1Step, const uint16_t* pSrc2, int src2Step,
+                                              const uint8_t* pMask, int maskStep, KelSize roiSize, int coi,
+                                              double* pNorm);
+KELCV_API KelResult keliNormDiff_L1_32f_C1MR(const float* pSrc1, int src1Step, const float* pSrc2, int src2Step,
+                                             const uint8_t* pMask, int maskStep, KelSize roiSize, double* pNorm);
+KELCV_API KelResult keliNormDiff_L1_32f_C3CMR(const float* pSrc1, int src1Step, const float* pSrc2, int src2Step,
+                                              const uint8_t* pMask, int maskStep, KelSize roiSize, int coi,
+                                              double* pNorm);
+KELCV_API KelResult keliNormDiff_L2_8u_C1MR(const uint8_t* pSrc1, int src1Step, const uint8_t* pSrc2, int src2Step,
+                                            const uint8_t* pMask, int maskStep, KelSize roiSize, double* pNorm);
+KELCV_API KelResult keliNormDiff_L2_8u_C3CMR(const uint8_t* pSrc1, int src1Step, const uint8_t* pSrc2, int src2Step,
+                                             const uint8_t* pMask, int maskStep, KelSize roiSize, int coi,
+                                             double* pNorm);
+KELCV_API KelResult keliNormDiff_L2_16u_C1MR(const uint16_t* pSrc1, int src1Step, const uint16_t* pSrc2, int src2Step,
+                                             const uint8_t* pMask, int maskStep, KelSize roiSize, double* pNorm);
+KELCV_API KelResult keliNormDiff_L2_16u_C3CMR(const uint16_t* pSrc1, int src1Step, const uint16_t* pSrc2, int src2Step,
+                                              const uint8_t* pMask, int maskStep, KelSize roiSize, int coi,
+                                              double* pNorm);
+KELCV_API KelResult keliNormDiff_L2_32f_C1MR(const float* pSrc1, int src1Step, const float* pSrc2, int src2Step,
+                                             const uint8_t* pMask, int maskStep, KelSize roiSize, double* pNorm);
+KELCV_API KelResult keliNormDiff_L2_32f_C3CMR(const float* pSrc1, int src1Step, const float* pSrc2, int src2Step,
+                                              const uint8_t* pMask, int maskStep, KelSize roiSize, int coi,
+                                              double* pNorm);
+
+/* --- Relative norms: that of pSrc1 - pSrc2, divided by that of pSrc2 ---
+
+   If the latter is 0, the result is infinite or not a number, and the call returns kelWarnDivByZero. */
+
+KELCV_API KelResult keliNormRel_Inf_8u_C1MR(const uint8_t* pSrc1, int src1Step, const uint8_t* pSrc2, int src2Step,
+                                            const uint8_t* pMask, int maskStep, KelSize roiSize, double* pNorm);
+KELCV_API KelResult keliNormRel_Inf_8u_C3CMR(const uint8_t* pSrc1, int src1Step, const uint8_t* pSrc2, int src2Step,
+                                             const uint8_t* pMask, int maskStep, KelSize roiSize, int coi,
+                                             double* pNorm);
+KELCV_API KelResult keliNormRel_Inf_16u_C1MR(const uint16_t* pSrc1, int src1Step, const uint16_t* pSrc2, int src2Step,
+                                             const uint8_t* pMask, int maskStep, KelSize roiSize, double* pNorm);
+KELCV_API KelResult keliNormRel_Inf_16u_C3CMR(const uint16_t* pSrc1, int src1Step, const uint16_t* pSrc2, int src2Step,
+                                              const uint8_t* pMask, int maskStep, KelSize roiSize, int coi,
+                                              double* pNorm);
+KELCV_API KelResult keliNormRel_Inf_32f_C1MR(const float* pSrc1, int src1Step, const float* pSrc2, int src2Step,
+                                             const uint8_t* pMask, int maskStep, KelSize roiSize, double* pNorm);
+KELCV_API KelResult keliNormRel_Inf_32f_C3CMR(const float* pSrc1, int src1Step, const float* pSrc2, int src2Step,
+                                              const uint8_t* pMask, int maskStep, KelSize roiSize, int coi,
+                                              double* pNorm);
+KELCV_API KelResult keliNormRel_L1_8u_C1MR(const uint8_t* pSrc1, int src1Step, const uint8_t* pSrc2, int src2Step,
+                                           const uint8_t* pMask, int maskStep, KelSize roiSize, double* pNorm);
+KELCV_API KelResult keliNormRel_L1_8u_C3CMR(const uint8_t* pSrc1, int src1Step, const uint8_t* pSrc2, int src2Step,
+                                            const uint8_t* pMask, int maskStep, KelSize roiSize, int coi,
+                                            double* pNorm);
+KELCV_API KelResult keliNormRel_L1_16u_C1MR(const uint16_t* pSrc1, int src1Step, const uint16_t* pSrc2, int src2Step,
+                                            const uint8_t* pMask, int maskStep, KelSize roiSize, double* pNorm);
+KELCV_API KelResult keliNormRel_L1_16u_C3CMR(const uint16_t* pSrc1, int src1Step, const uint16_t* pSrc2, int src2Step,
+                                             const uint8_t* pMask, int maskStep, KelSize roiSize, int coi,
+                                             double* pNorm);
+KELCV_API KelResult keliNormRel_L1_32f_C1MR(const float* pSrc1, int src1Step, const float* pSrc2, int src2Step,
+                                            const uint8_t* pMask, int maskStep, KelSize roiSize, double* pNorm);
+KELCV_API KelResult keliNormRel_L1_32f_C3CMR(const float* pSrc1, int src1Step, const float* pSrc2, int src2Step,
+                                             const uint8_t* pMask, int maskStep, KelSize roiSize, int coi,
+                                             double* pNorm);
+KELCV_API KelResult keliNormRel_L2_8u_C1MR(const uint8_t* pSrc1, int src1Step, const uint8_t* pSrc2, int src2Step,
+                                           const uint8_t* pMask, int maskStep, KelSize roiSize, double* pNorm);
+KELCV_API KelResult keliNormRel_L2_8u_C3CMR(const uint8_t* pSrc1, int src1Step, const uint8_t* pSrc2, int src2Step,
+                                            const uint8_t* pMask, int maskStep, KelSize roiSize, int coi,
+                                            double* pNorm);
+KELCV_API KelResult keliNormRel_L2_16u_C1MR(const uint16_t* pSrc1, int src1Step, const uint16_t* pSrc2, int src2Step,
+                                            const uint8_t* pMask, int maskStep, KelSize roiSize, double* pNorm);
+KELCV_API KelResult keliNormRel_L2_16u_C3CMR(const uint16_t* pSrc1, int src1Step, const uint16_t* pSrc2, int src2Step,
+                                             const uint8_t* pMask, int maskStep, KelSize roiSize, int coi,
+                                             double* pNorm);
+KELCV_API KelResult keliNormRel_L2_32f_C1MR(const float* pSrc1, int src1Step, const float* pSrc2, int src2Step,
+                                            const uint8_t* pMask, int maskStep, KelSize roiSize, double* pNorm);
+KELCV_API KelResult keliNormRel_L2_32f_C3CMR(const float* pSrc1, int src1Step, const float* pSrc2, int src2Step,
+                                             const uint8_t* pMask, int maskStep, KelSize roiSize, int coi,
+                                             double* pNorm);
+
 #ifdef __cplusplus
 }
 #endif
