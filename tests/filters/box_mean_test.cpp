@@ -239,7 +239,7 @@ TEST(BoxMean, CutsAtTheBorders) {
       Image<float> expected(13, 11);
       for (const KelRect& area : areas) {
         Image<float> windows(area.width + mask.width - 1, area.height + mask.height - 1);
-        windows.fill([&](int x, int y, int) {
+        windows.fill([&, mask = mask](int x, int y, int) {
           return source.get(area.x + x - (mask.width - 1) / 2, area.y + y - (mask.height - 1) / 2, value);
         });
         Image<float> means(area.width, area.height);
