@@ -53,7 +53,6 @@ struct IntegerScore {
   using Weight = int32_t;
   using Total = uint32_t;
   using Sum = int64_t;
-  static constexpr int pixels = 1;
 
   int64_t norm;
   int shift;
