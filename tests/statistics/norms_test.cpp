@@ -191,7 +191,8 @@ template <class T> struct Norms {
   PairC3C<T> relC3C;
 
   void check(const Images<T>& in) const {
-    const auto& [a, b, mask, channel] = in;
+    const auto &a = in.a, &b = in.b;
+    const auto& mask = in.mask;
     const bool gray = a.channels == 1;
     double actual = -1;
 
@@ -208,14 +209,14 @@ template <class T> struct Norms {
     };
     const auto rooted = [&](double v) { return kind == kelNormL2 ? std::sqrt(v) : v; };
 
-    EXPECT_EQ(gray ? one(norm) : one(normC3C, channel + 1), kelOk);
+    EXPECT_EQ(gray ? one(norm) : one(normC3C, in.channel + 1), kelOk);
     expect(rooted(expectedMeasure(kind, in, Of::image, false)), "image");
-    EXPECT_EQ(gray ? two(diff) : two(diffC3C, channel + 1), kelOk);
+    EXPECT_EQ(gray ? two(diff) : two(diffC3C, in.channel + 1), kelOk);
     expect(rooted(expectedMeasure(kind, in, Of::difference, false)), "difference");
 
     const double difference = expectedMeasure(kind, in, Of::difference, true),
                  second = expectedMeasure(kind, in, Of::second, true);
-    EXPECT_EQ(gray ? two(rel) : two(relC3C, channel + 1), second == 0 ? kelWarnDivByZero : kelOk);
+    EXPECT_EQ(gray ? two(rel) : two(relC3C, in.channel + 1), second == 0 ? kelWarnDivByZero : kelOk);
     expect(second != 0       ? rooted(difference / second)
            : difference == 0 ? NAN
            : difference > 0  ? INFINITY
