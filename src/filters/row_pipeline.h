@@ -41,7 +41,7 @@ template <class Src, class Dst, class Tap, int Channels> struct RowFilter {
   // Calls filter(part, window, out, count) for the three parts of every row, or two if there is no middle:
   // `window` is the first pixel that the first of `count` outputs looks at, and all that they look at lies
   // there in one piece. Only the middle is read from the image itself; the ends come from `scratch`, which
-  // has room for 3 * (kernelSize - 1) pixels.
+  // has room for 2 * (kernelSize - 1) pixels.
   enum Part { left, middle, right };
   template <class Filter> void forEachPart(Src* scratch, Filter filter) const {
     const int64_t width = size.width, beyond = kernelSize - 1;
