@@ -8,6 +8,17 @@
 
 namespace kel::test {
 
+// A region in an image that ends where a filter of this radius has to stop reading.
+template <class T> struct Scene {
+  KelRect region;
+  Image<T> image;
+  Scene(KelSize size, KelBorderKind border, int radius, Layout layout = {})
+      : region{border & kelBorderInMemLeft ? radius : 0, border & kelBorderInMemTop ? radius : 0, size.width,
+               size.height},
+        image(region.x + size.width + (border & kelBorderInMemRight ? radius : 0),
+              region.y + size.height + (border & kelBorderInMemBottom ? radius : 0), 1, layout) {}
+};
+
 enum Kernel { kSobel3, kScharr3, kSobel5 };
 
 enum Order {
@@ -50,13 +61,13 @@ template <class N> N derivative(Kernel kernel, int direction, Order order, N (&p
 
 // The same at pixel (x, y) of a region of an image. N is the type of the arithmetic.
 template <class N, class T>
-N derivative(Kernel kernel, int direction, Order order, const Image<T>& image, KelRect region, KelBorderKind border,
-             T borderValue, int x, int y) {
+N derivative(Kernel kernel, int direction, Order order, const Scene<T>& scene, KelBorderKind border, T borderValue,
+             int x, int y) {
   N pixels[5][5] = {};
   const int radius = kernel == kSobel5 ? 2 : 1;
   for (int k = -radius; k <= radius; ++k) {
     for (int i = -radius; i <= radius; ++i) {
-      pixels[k + 2][i + 2] = borderedPixel(image, region, border, &borderValue, x + i, y + k);
+      pixels[k + 2][i + 2] = borderedPixel(scene.image, scene.region, border, &borderValue, x + i, y + k);
     }
   }
   return derivative(kernel, direction, order, pixels);

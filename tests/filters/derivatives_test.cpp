@@ -50,21 +50,21 @@ template <class T> void check(const Filter<T>& filter, KelSize size, int border,
                                         << filter.kernel << ", direction " << filter.direction << ", seed " << seed;
   SCOPED_TRACE(trace);
 
-  // The image ends where the filter has to stop reading. Steps of floats are multiples of 4, but addresses
-  // may lie anywhere, and some images are stored from bottom to top.
-  const KelRect region{border & 64 ? r : 0, border & 16 ? r : 0, size.width, size.height};
-  const int width = region.x + size.width + (border & 128 ? r : 0);
-  const int height = region.y + size.height + (border & 32 ? r : 0);
-  Image<T> upright(width, height),
-      image(width, height, 1, {.gap = floats ? seed % 3 * 4 : seed % 3, .shift = seed % 4, .atStart = seed % 5 == 0});
-  upright.randomize(uint32_t(seed));
+  Scene<T> upright(size, border, r);
+  const auto [region, width, height] = std::tuple(upright.region, upright.image.width, upright.image.height);
+  upright.image.randomize(uint32_t(seed));
   if (floats && seed % 7 == 0) {
-    upright.set(width / 2, height / 2, T(INFINITY));
-    upright.set(width / 3, height / 3, T(-0.0f));
+    upright.image.set(width / 2, height / 2, T(INFINITY));
+    upright.image.set(width / 3, height / 3, T(-0.0f));
   }
+
+  // Steps of floats are multiples of 4, but addresses may lie anywhere, and some images are stored from
+  // bottom to top.
+  Image<T> image(width, height, 1,
+                 {.gap = floats ? seed % 3 * 4 : seed % 3, .shift = seed % 4, .atStart = seed % 5 == 0});
   const bool upsideDown = seed % 11 == 0;
-  const auto stored = [&](int y) { return upsideDown ? height - 1 - y : y; };
-  image.fill([&](int x, int y, int) { return upright.get(x, stored(y)); });
+  const auto stored = [&, height = height](int y) { return upsideDown ? height - 1 - y : y; };
+  image.fill([&](int x, int y, int) { return upright.image.get(x, stored(y)); });
   T* const first = image.at(region.x, stored(region.y));
   const int step = upsideDown ? -image.step : image.step;
 
@@ -73,7 +73,7 @@ template <class T> void check(const Filter<T>& filter, KelSize size, int border,
     expected->fill([&](int x, int y, int) {
       using N = std::conditional_t<sizeof(T) == 1, int, T>;
       const Order order = orderAt(filter.kernel, size, border, step, inPlace, x, y);
-      return derivative<N>(filter.kernel, filter.direction, order, upright, region, border, value, x, y);
+      return derivative<N>(filter.kernel, filter.direction, order, upright, border, value, x, y);
     });
     return expected;
   };
@@ -89,7 +89,7 @@ template <class T> void check(const Filter<T>& filter, KelSize size, int border,
 
   if constexpr (sizeof(T) == 4) {
     ASSERT_EQ(filter.run(first, step, first, step, size, mask, border, value, buffer.data()), kelOk);
-    out.fill([&](int x, int y, int) { return image.get(region.x + x, stored(region.y + y)); });
+    out.fill([&, region = region](int x, int y, int) { return image.get(region.x + x, stored(region.y + y)); });
     ASSERT_TRUE(same(*expect(true), out)) << "in place";
   }
 }
