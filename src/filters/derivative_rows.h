@@ -5,8 +5,8 @@
 //   slope -1 0 1       slope -1  0 1       slope -1 -2 0 2 1
 //   mean   1 2 1       mean   3 10 3       mean   1  4 6 4 1
 //
-// Every sum of floats is made in the order written here, so that an image gives the same bits wherever
-// and however it is filtered. Sums of bytes fit 16 bits in any order.
+// Results of floats are promised to the bit: they are added in the order written here. Sums of bytes fit 16
+// bits, in any order.
 #pragma once
 
 #include <algorithm>
@@ -19,9 +19,9 @@
 
 namespace kel {
 
-// The filters work on single values and on whole vectors: `c` points at the middle one of 2 * radius + 1
-// neighbours. A slope with direction 1 rises toward the right or downwards, with -1 the other way; the
-// operands change places instead of the sign, since a slope of 0 is never -0.
+// The filters work on single numbers and on whole vectors of them; `c` points at the middle one of
+// 2 * radius + 1 neighbours. A slope with direction 1 rises to the right or downwards, one with -1 the other
+// way. The operands change places then, not the sign: a flat image has a slope of 0, never of -0.
 struct Sobel3 {
   static constexpr int radius = 1;
   template <class V> static V mean(const V* c) { return (c[-1] + c[1]) + (c[0] + c[0]); }
@@ -71,13 +71,13 @@ template <class Filter, class V, class P> Column<V> column(P* const* row, int64_
   return {Filter::mean(pixel + Filter::radius), Filter::slope(pixel + Filter::radius, 1)};
 }
 
-// What begins at each of the first lanes of a and goes on in b.
+// Vectors that begin at the first five lanes of a and go on in b.
 template <class V> std::array<V, 5> shifted(V a, V b) {
   return {a, joined<1>(a, b), joined<2>(a, b), joined<3>(a, b), joined<4>(a, b)};
 }
 
-// The derivatives of a piece of a row, columns first. X is the direction of the slope in dx, or 0 if dx is
-// not wanted; dy rises downwards.
+// Writes the derivatives of a piece of a row. X is the direction in which dx rises, or 0 if it is not wanted;
+// dy rises downwards. Columns come first: neighbouring results share their means and slopes.
 template <class Filter, int X, bool Y, class T>
 void derivatives(const RowPieces<T, Filter::radius>& piece, Rows<DerivativeOf<T>> dx, Rows<DerivativeOf<T>> dy) {
   constexpr int r = Filter::radius, lanes = laneCount<DerivativeOf<T>>;
@@ -108,11 +108,10 @@ void derivatives(const RowPieces<T, Filter::radius>& piece, Rows<DerivativeOf<T>
     for (int64_t x = 0; x < n; ++x) output(x, Single{});
     return;
   }
-  // The first vector overlaps the second, which is written to an address that is a multiple of 16.
+  // The first vector may overlap the second, which goes to a multiple of 16 bytes.
   output(0, Vector{});
   int64_t x = lanes - int64_t(reinterpret_cast<uintptr_t>(X != 0 ? toX : toY) % 16 / sizeof(*toX));
   if (x + 2 * lanes <= n + 2 * r) {
-    // Neighbouring vectors share their columns.
     Column<Vector> a = column<Filter, Vector>(row, x - r);
     for (; x + 2 * lanes <= n + 2 * r; x += lanes) {
       const Column<Vector> b = column<Filter, Vector>(row, x + lanes - r);
@@ -120,7 +119,7 @@ void derivatives(const RowPieces<T, Filter::radius>& piece, Rows<DerivativeOf<T>
       a = b;
     }
   }
-  // Nothing may be read beyond the last columns.
+  // The last ones overlap too, since nothing may be read beyond the columns they need.
   for (; x < n; x += lanes) output(std::min(x, n - lanes), Vector{});
 }
 

@@ -16,14 +16,14 @@ void filterRegion(Rows<const uint8_t> source, Rows<int16_t> out, KelSize region,
   }
 }
 
-// --- Floats: the order of the sums depends on the place ---
+// --- Floats: every result is promised to the bit, and the order of its sums depends on its place ---
 //
-// Inside the region columns come first, as everywhere else. At its frame, rows come first: the pixels
-// whose surroundings are made by the border rule, and all of a small region. So they do when the result
-// overwrites the source or when the source's step is short or negative.
+// Inside the region columns come first, as in derivatives(). Rows come first at its frame, where the border
+// rule makes some of the pixels, in all of a small region, and where the source's step is short or negative;
+// also when the results overwrite the source.
 
-// The mean of the slopes of rows at the frame. Its order is one of its own, for 5x5 even two: one for the
-// columns that fill up groups of four, one for the rest.
+// The mean of slopes along rows has an order of its own at the frame. For 5x5 there are even two: one for the
+// columns that fill groups of four, and one for the last few.
 template <class V> V frameMean(Sobel3, const V* c, bool) { return ((c[0] + c[0]) + c[-1]) + c[1]; }
 template <class V> V frameMean(Scharr3, const V* c, bool) { return Scharr3::mean(c); }
 template <class V> V frameMean(Sobel5, const V* c, bool inGroup) {
@@ -41,9 +41,13 @@ void derivativesRowsFirst(const RowPieces<float, Filter::radius>& piece, Rows<fl
       for (int i = 0; i <= 2 * r; ++i) pixel[i] = pixels<V>(piece.row[k] + x + i - r);
       row[k] = X == 0 ? Filter::mean(pixel + r) : Filter::slope(pixel + r, X);
     }
-    put(out[piece.y] + piece.x + x, X == 0    ? Filter::slope(row + r, 1)
-                                    : atFrame ? frameMean(Filter(), row + r, x < grouped)
-                                              : Filter::mean(row + r));
+    V result;
+    if constexpr (X == 0) {
+      result = Filter::slope(row + r, 1);
+    } else {
+      result = atFrame ? frameMean(Filter(), row + r, x < grouped) : Filter::mean(row + r);
+    }
+    put(out[piece.y] + piece.x + x, result);
   };
   int64_t x = 0;
   for (; x + 4 <= grouped && x + 4 <= piece.width; x += 4) output(x, Floats{});
@@ -51,19 +55,17 @@ void derivativesRowsFirst(const RowPieces<float, Filter::radius>& piece, Rows<fl
 }
 
 template <class Filter, int X>
-void filterRegion(Rows<const float> source, Rows<float> out, KelSize region, KelBorderKind borderWord, float value,
+void filterRegion(Rows<const float> source, Rows<float> out, KelSize region, KelBorderKind border, float value,
                   uint8_t* buffer) {
   constexpr int r = Filter::radius;
-  const Border border(borderWord);
   const bool inPlace = source.first() == out.first();
-  const bool small = (borderWord & kelBorderInMem) != kelBorderInMem && std::min(region.width, region.height) < 2 * r;
-  const int64_t top = border.top ? 0 : r, bottom = region.height - (border.bottom ? 0 : r);
+  const bool small = (border & kelBorderInMem) != kelBorderInMem && std::min(region.width, region.height) < 2 * r;
 
-  for (RowPieces<float, r> piece(source, region, borderWord, value, buffer, inPlace); piece.next();) {
-    const bool frameRow = small || piece.y < top || piece.y >= bottom;
-    const bool atFrame = frameRow || piece.atSide || source.step() < 16;
+  for (RowPieces<float, r> piece(source, region, border, value, buffer, inPlace); piece.next();) {
+    const bool wholeRow = small || piece.rowsMade;
+    const bool atFrame = wholeRow || piece.columnsMade || source.step() < 16;
     if (atFrame || inPlace) {
-      const int64_t grouped = frameRow ? (region.width & ~3) - piece.x : piece.width & ~3;
+      const int64_t grouped = wholeRow ? (region.width & ~3) - piece.x : piece.width & ~3;
       derivativesRowsFirst<Filter, X>(piece, out, atFrame, grouped);
     } else {
       derivatives<Filter, X, X == 0>(piece, out, out);

@@ -44,26 +44,24 @@ template <class Filter, int X, class T>
 void gradient(Rows<const T> source, Outputs<T> out, KelSize region, KelBorderKind border, T borderValue,
               uint8_t* buffer) {
   // Rows that nobody wants all go to the same place.
+  const int64_t width = region.width;
   auto* const unwanted = reinterpret_cast<DerivativeOf<T>*>(buffer);
   if (!out.dx) out.dx = {unwanted, 0};
-  if (!out.dy) out.dy = {unwanted + region.width, 0};
+  if (!out.dy) out.dy = {unwanted + width, 0};
 
   constexpr int r = Filter::radius;
-  const int64_t top = border & kelBorderInMemTop ? 0 : r;
-  const int64_t bottom = region.height - (border & kelBorderInMemBottom ? 0 : r);
   const bool small = std::min(region.width, region.height) < 4 * r;
-
-  RowPieces<T, r> piece(source, region, border, borderValue, unwanted + 2 * region.width);
+  RowPieces<T, r> piece(source, region, border, borderValue, unwanted + 2 * width);
   while (piece.next()) {
     derivatives<Filter, X, true>(piece, out.dx, out.dy);
+    if (!out.magnitude && !out.angle) continue;
 
-    // The last bits of a float's magnitude depend on how far from the beginning of a call it stands. Rows of
-    // small regions and those at the top and bottom are done in one, the others piece by piece.
-    int64_t x = piece.x, end = piece.x + piece.width;
-    if (small || piece.y < top || piece.y >= bottom) {
-      if (end < region.width) continue;
-      x = 0;
-    }
+    // The last bits of a float's magnitude depend on how far from the beginning of a call it stands: rows of
+    // small regions and those at the top and bottom are done as a whole, the others piece by piece.
+    const int64_t end = piece.x + piece.width;
+    const bool wholeRow = small || piece.rowsMade;
+    if (wholeRow && end < width) continue;
+    const int64_t x = wholeRow ? 0 : piece.x;
     const auto* const dx = out.dx.from(piece.y, x).first();
     const auto* const dy = out.dy.from(piece.y, x).first();
     const int32_t n = int32_t(end - x);

@@ -6,41 +6,45 @@
 
 namespace kel {
 
-// The pieces follow each other from top to bottom and from left to right: a few pixels beside each side that
-// is not in memory, and between them the rest of the row, which is read where it is.
+// The pieces follow each other from top to bottom and from left to right: the few pixels beside a side that
+// is not in memory, and between them the rest of the row, whose source is read where it is.
 //
-//   for (RowPieces<float, 1> piece(source, region, ...); piece.next();) filter(piece);
+//   RowPieces<float, 1> piece(source, region, border, borderValue, buffer);
+//   while (piece.next()) filter(piece);
 template <class T, int Radius> class RowPieces {
  public:
-  static constexpr int kRows = 2 * Radius + 1;
+  int64_t x = 0, y = -1, width = 0;  // where the piece lies in the region
 
-  // Where the piece lies in the region, and whether it is one of those beside a side.
-  int64_t x = 0, y = -1, width = 0;
-  bool atSide = false;
   // The source rows around it, from top to bottom, each from the piece's first column on. They can be read
-  // as far as Radius pixels to its left and right.
+  // Radius pixels further than the piece to both sides.
+  static constexpr int kRows = 2 * Radius + 1;
   Anywhere<const T>* row[kRows];
+  bool rowsMade = false, columnsMade = false;  // does the border rule make some of their pixels?
 
-  // The buffer holds a row of border values. If results overwrite the source, the rows that are still needed
-  // are kept there too: Radius + 1 more. All are as long as the region is wide, and 2 * Radius pixels.
+  // The buffer holds a row of border values and, if the results overwrite the source, the Radius + 1 rows
+  // that are still needed. Each is 2 * Radius pixels longer than the region is wide.
   RowPieces(Rows<const T> source, KelSize region, KelBorderKind border, T borderValue, void* buffer,
             bool inPlace = false);
-  bool next();
+  RowPieces(const RowPieces&) = delete;
+  RowPieces& operator=(const RowPieces&) = delete;
+
+  bool next();  // false after the last one
 
  private:
   void enterRow();
 
   const Rows<const T> source_;
-  const KelSize region_;
+  const int64_t width_, height_;
   const Border border_;
   const T borderValue_;
-  const Rows<T> kept_;  // the first row has the border values
+  const Rows<T> buffer_;
   const bool inPlace_;
-  int64_t cut_[4];  // where pieces begin and end
-  int piece_ = 3;
+
+  int piece_ = 2;                    // of three in each row, some of them empty
+  int64_t cut_[4];                   // where they begin and end
   Anywhere<const T>* whole_[kRows];  // the source rows from column 0 on
-  int64_t column_[3][4 * Radius];    // of the source, beside the sides
-  T continued_[kRows][4 * Radius];   // pixels from there
+  int64_t column_[3][4 * Radius];    // which ones the outer pieces read
+  T made_[kRows][4 * Radius];        // and what is there
 };
 
 }  // namespace kel
