@@ -90,6 +90,11 @@ inline Ints highInts(Words v) { return (Ints)_mm_unpackhi_epi16((__m128i)v, _mm_
 inline Doubles lowDoubles(Floats v) { return (Doubles)_mm_cvtps_pd((__m128)v); }
 inline Doubles highDoubles(Floats v) { return (Doubles)_mm_cvtps_pd(_mm_movehl_ps((__m128)v, (__m128)v)); }
 
+// As many lanes as a vector has from the first `Skipped` on, out of those of a followed by those of b.
+template <int Skipped, class V> V joined(V a, V b) {
+  return (V)_mm_alignr_epi8((__m128i)b, (__m128i)a, Skipped * int(sizeof(a[0])));
+}
+
 // Lanes of a and b by turns: a0 b0 a1 b1 ... of the low or the high half.
 inline Shorts zipLow(Shorts a, Shorts b) { return (Shorts)_mm_unpacklo_epi16((__m128i)a, (__m128i)b); }
 inline Shorts zipHigh(Shorts a, Shorts b) { return (Shorts)_mm_unpackhi_epi16((__m128i)a, (__m128i)b); }
