@@ -91,8 +91,8 @@ struct LowPrecisionSums {
 // --- Order of additions ---
 
 // The sum of weight(k) * row(k). Floats added in another order give another last bit, and callers may count
-// on every bit, so the orders are fixed: one for most of a row, one for the last few values, which fill no
-// vector, and one for kernels that are symmetric. Taps is 3 or 5 or, for any other number, 0.
+// on every bit. So the orders are fixed, one for most of a row and one for its last few values, which fill no
+// vector. A symmetric kernel adds rows of the same weight first. Taps is 3 or 5 or, for any other number, 0.
 template <int Taps, bool Symmetric, bool Last, class Row, class Weight>
 auto sum(int taps, const Row& row, const Weight& weight) {
   const auto p = [&](int k) { return row(k) * weight(k); };
@@ -163,8 +163,8 @@ template <class Arithmetic> class Columns {
       if (tap(0) == tap(Taps - 1) && tap(1) == tap(Taps - 2)) return fill<Taps, true>(0, height, 0, width);
     }
     if constexpr (Taps == 3 && std::is_same_v<Source, int16_t> && std::is_same_v<Vector, Floats>) {
-      // Signed 16-bit filters have always added so from the second row of a call on, and there in whole
-      // groups of eight values.
+      // Callers know these results: here the order for symmetric kernels holds from the second row of a call
+      // on, and only for whole groups of eight values.
       if (tap(0) == tap(2)) {
         const int64_t whole = width / 8 * 8;
         fill<Taps, false>(0, 1, 0, width);
