@@ -48,6 +48,12 @@ template <int Channels> void storeSaturated(Eight<Ints> v, int16_t* out) {
   store(out, Channels == 1 ? (Shorts)shuffle((Bytes)shorts, inTurns) : shorts);
 }
 
+// Calls make(i) for values i .. i + step - 1 until all from `from` to `to` are made. The last step ends with
+// them, even if it begins before `from`.
+template <class Make> void inSteps(int64_t from, int64_t to, int64_t step, const Make& make) {
+  for (; from < to; from += step) make(std::min(from, to - step));
+}
+
 // --- Arithmetic ---
 //
 // Each kind makes kWidth values with one call of fill. There are two ways to do it, which differ in the last
@@ -65,6 +71,10 @@ template <class Src, int Channels, int Taps> struct ExactSums {
     if (sizeof(Src) == 2 || (Channels == 1 && Taps == 3)) return pixels;
     if (!inside) return 0;
     return Channels == 3 && Taps == 0 ? pixels / 4 * 4 : pixels;
+  }
+
+  template <bool Usual> void run(const Src* window, int16_t* out, int64_t from, int64_t to) const {
+    inSteps(from, to, kWidth, [&](int64_t i) { fill<Usual>(window + i, out + i); });
   }
 
   template <bool Usual> void fill(const Src* p, int16_t* out) const {
@@ -90,6 +100,10 @@ struct GroupedSums {
 
   int64_t usual(bool, int64_t pixels) const { return pixels < 16 ? 0 : (pixels - 8) / 8 * 8; }
 
+  template <bool Usual> void run(const int16_t* window, int16_t* out, int64_t from, int64_t to) const {
+    inSteps(from, to, kWidth, [&](int64_t i) { fill<Usual>(window + i, out + i); });
+  }
+
   template <bool Usual> void fill(const int16_t* p, int16_t* out) const {
     Eight<Floats> sum{};
     const auto add = [&](Eight<Ints> x) { sum = sum + Eight<Floats>{toFloats(x.a), toFloats(x.b)}; };
@@ -102,43 +116,78 @@ struct GroupedSums {
   }
 };
 
+// Vectors that are weighted and added side by side, as if they were one.
+template <class V, int N> struct Group {
+  V part[N] = {};
+
+  friend Group operator+(Group a, const Group& b) {
+    for (int i = 0; i < N; ++i) a.part[i] = a.part[i] + b.part[i];
+    return a;
+  }
+  friend Group operator*(Group a, V weight) {
+    for (int i = 0; i < N; ++i) a.part[i] = a.part[i] * weight;
+    return a;
+  }
+};
+
 // Sums of floats, whose taps were divided beforehand.
 template <int Channels, int Taps, bool Symmetric> struct FloatSums {
   static constexpr int kWidth = 4;
   const Floats* weights;
   int64_t taps;
+  float* block;
+  int64_t blockSize;
 
   int64_t usual(bool, int64_t pixels) const {
     if (Taps == 0) return pixels;
     return pixels < 8 ? 0 : (pixels - 4) / 4 * 4;
   }
 
-  template <bool Usual> void fill(const int16_t* window, int16_t* out) const {
-    const auto x = [&](int64_t k) { return toFloats(lowInts(load8Bytes<Shorts>(window + k * Channels))); };
-    const auto p = [&](int64_t k) { return x(k) * weights[k]; };
-    Floats sum{};
+  // A piece of the row is converted to floats, then read once for every tap.
+  template <bool Usual> void run(const int16_t* window, int16_t* out, int64_t from, int64_t to) const {
+    const int64_t beyond = (taps - 1) * Channels, step = blockSize - beyond;
+    for (; from < to; from += step) {
+      const int64_t first = std::min(from, to - kWidth), count = std::min(step, to - first);
+      inSteps(0, count + beyond, kWidth, [&](int64_t i) {
+        store(block + i, toFloats(lowInts(load8Bytes<Shorts>(window + first + i))));
+      });
+      int64_t i = 0;
+      for (; i + 4 * kWidth <= count; i += 4 * kWidth) fill<Usual, 4>(block + i, out + first + i);
+      inSteps(i, count, kWidth, [&](int64_t i) { fill<Usual, 1>(block + i, out + first + i); });
+    }
+  }
+
+  template <bool Usual, int N> [[gnu::flatten]] void fill(const float* p, int16_t* out) const {
+    const auto x = [&](int64_t k) {
+      Group<Floats, N> values;
+      for (int i = 0; i < N; ++i) values.part[i] = load<Floats>(p + k * Channels + 4 * i);
+      return values;
+    };
+    const auto weighted = [&](int64_t k) { return x(k) * weights[k]; };
+    const Group<Floats, N> sum = add<Usual>(x, weighted);
+    // A sum above the range of 32-bit integers must be cut off before; one below it saturates as it should.
+    for (int i = 0; i < N; ++i) {
+      const Ints rounded = roundToInts(minimum(sum.part[i], spread(32767.0f)));
+      store8Bytes(out + 4 * i, saturateToShorts(rounded, rounded));
+    }
+  }
+
+  template <bool Usual, class X, class P> auto add(const X& x, const P& p) const {
     if constexpr (Taps == 3) {
-      if (!Usual)
-        sum = (p(0) + p(1)) + p(2);
-      else if (Symmetric)
-        sum = (x(0) + x(2)) * weights[0] + p(1);
-      else
-        sum = (p(0) + p(2)) + p(1);
+      if constexpr (!Usual) return (p(0) + p(1)) + p(2);
+      if constexpr (Symmetric) return (x(0) + x(2)) * weights[0] + p(1);
+      return (p(0) + p(2)) + p(1);
     } else if constexpr (Taps == 5) {
-      if (!Usual)
-        sum = (p(3) + p(2)) + ((p(0) + p(1)) + p(4));
-      else if (Symmetric)
-        sum = (x(0) + x(4)) * weights[4] + ((x(1) + x(3)) * weights[3] + p(2));
-      else
-        sum = ((p(0) + p(3)) + p(4)) + (p(1) + p(2));
+      if constexpr (!Usual) return (p(3) + p(2)) + ((p(0) + p(1)) + p(4));
+      if constexpr (Symmetric) return (x(0) + x(4)) * weights[0] + ((x(1) + x(3)) * weights[1] + p(2));
+      return ((p(0) + p(3)) + p(4)) + (p(1) + p(2));
     } else {
+      decltype(x(0)) sum;
       int64_t k = 0;
       for (; k + 3 <= taps; k += 3) sum = (sum + p(k)) + (p(k + 1) + p(k + 2));
       for (; k < taps; ++k) sum = sum + p(k);
+      return sum;
     }
-    // A sum above the range of 32-bit integers must be cut off before; one below it saturates as it should.
-    const Ints rounded = roundToInts(minimum(sum, spread(32767.0f)));
-    store8Bytes(out, saturateToShorts(rounded, rounded));
   }
 };
 
@@ -148,30 +197,22 @@ template <class Src, int Channels> using IntegerRowFilter = RowFilter<Src, int16
 
 template <class Sums, class Src, int Channels>
 void filterRows(const IntegerRowFilter<Src, Channels>& f, const Sums& sums, Src* ends) {
-  constexpr int width = Sums::kWidth;
   f.forEachPart(ends, [&](auto part, const Src* window, int16_t* out, int64_t pixels) {
     const int64_t count = pixels * Channels, usual = sums.usual(part == f.middle, pixels) * Channels;
-    if (count < width) {
+    if (count < Sums::kWidth) {
       // Too few for a vector: it reads and writes where it does no harm.
       if (part == f.middle) {
         std::memcpy(ends, window, size_t(count + (f.kernelSize - 1) * int64_t(Channels)) * sizeof(Src));
         window = ends;
       }
-      int16_t some[width];
-      usual ? sums.template fill<true>(window, some) : sums.template fill<false>(window, some);
+      int16_t some[Sums::kWidth];
+      usual ? sums.template run<true>(window, some, 0, Sums::kWidth) : sums.template run<false>(window, some, 0, Sums::kWidth);
       std::memcpy(out, some, size_t(count) * sizeof(int16_t));
       return;
     }
-    // The last vector of a run overlaps the one before it. So the last values come first: what they overwrite
-    // is made afterwards.
-    for (int64_t i = usual; i < count; i += width) {
-      const int64_t x = std::min(i, count - width);
-      sums.template fill<false>(window + x, out + x);
-    }
-    for (int64_t i = 0; i < usual; i += width) {
-      const int64_t x = std::min(i, usual - width);
-      sums.template fill<true>(window + x, out + x);
-    }
+    // The unusual values first: what they overwrite is made afterwards.
+    sums.template run<false>(window, out, usual, count);
+    sums.template run<true>(window, out, 0, usual);
   });
 }
 
@@ -229,19 +270,20 @@ template <int Channels> KelResult filterShorts(const IntegerRowFilter<int16_t, C
   auto* const weights = scratch.take<Floats>(taps);
   auto* const ends = scratch.take<int16_t>(endValues);
   for (int64_t k = 0; k < taps; ++k) weights[k] = spread(float(tap[k]) * reciprocal);
+  float block[1024];
   const auto run = [&](auto sums) { filterRows(f, sums, ends); };
   if (Channels == 1 && taps == 3) {
     if (tap[0] == tap[2])
-      run(FloatSums<1, 3, true>{weights, taps});
+      run(FloatSums<1, 3, true>{weights, taps, block, 1024});
     else
-      run(FloatSums<1, 3, false>{weights, taps});
+      run(FloatSums<1, 3, false>{weights, taps, block, 1024});
   } else if (Channels == 1 && taps == 5) {
     if (tap[0] == tap[4] && tap[1] == tap[3])
-      run(FloatSums<1, 5, true>{weights, taps});
+      run(FloatSums<1, 5, true>{weights, taps, block, 1024});
     else
-      run(FloatSums<1, 5, false>{weights, taps});
+      run(FloatSums<1, 5, false>{weights, taps, block, 1024});
   } else {
-    run(FloatSums<Channels, 0, false>{weights, taps});
+    run(FloatSums<Channels, 0, false>{weights, taps, block, 1024});
   }
   return kelOk;
 }
