@@ -8,8 +8,28 @@
 extern "C" {
 #endif
 
-/* The horizontal half of a separable filter in 16-bit arithmetic: pixel x of the row at ppDst[y] is the sum
-   of pKernel[k] times the pixel at x - xAnchor + k, divided by the divisor and rounded down. Sums wrap. */
+/* The horizontal half of a separable filter: pixel x of the row at ppDst[y] is the sum of pKernel[k] times the
+   pixel at x - xAnchor + k, for kernelSize taps, divided by the divisor, rounded and saturated. Rows of the
+   destination may lie anywhere, in a ring for instance. */
+KELCV_API KelResult keliFilterRowBorderPipeline_8u16s_C1R(const uint8_t* pSrc, int32_t srcStep, int16_t* const* ppDst,
+                                                          KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
+                                                          int32_t xAnchor, KelBorderKind borderType,
+                                                          uint8_t borderValue, int32_t divisor, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterRowBorderPipeline_8u16s_C3R(const uint8_t* pSrc, int32_t srcStep, int16_t* const* ppDst,
+                                                          KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
+                                                          int32_t xAnchor, KelBorderKind borderType,
+                                                          const uint8_t* pBorderValue, int32_t divisor,
+                                                          uint8_t* pBuffer);
+KELCV_API KelResult keliFilterRowBorderPipeline_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* const* ppDst,
+                                                        KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
+                                                        int32_t xAnchor, KelBorderKind borderType, int16_t borderValue,
+                                                        int32_t divisor, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterRowBorderPipeline_16s_C3R(const int16_t* pSrc, int32_t srcStep, int16_t* const* ppDst,
+                                                        KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
+                                                        int32_t xAnchor, KelBorderKind borderType,
+                                                        const int16_t* pBorderValue, int32_t divisor, uint8_t* pBuffer);
+
+/* The same in 16-bit arithmetic, faster and coarser: sums wrap, and quotients are rounded down. */
 KELCV_API KelResult keliFilterRowBorderPipeline_Low_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* const* ppDst,
                                                             KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
                                                             int32_t xAnchor, KelBorderKind borderType,
@@ -19,6 +39,28 @@ KELCV_API KelResult keliFilterRowBorderPipeline_Low_16s_C3R(const int16_t* pSrc,
                                                             int32_t xAnchor, KelBorderKind borderType,
                                                             const int16_t* pBorderValue, int32_t divisor,
                                                             uint8_t* pBuffer);
+
+/* The bytes that pBuffer of the row filter of the same name must have, at any address. */
+KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_16s_C1R(KelSize roiSize, int32_t kernelSize,
+                                                                     int32_t* pBufferSize);
+KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_16s_C3R(KelSize roiSize, int32_t kernelSize,
+                                                                     int32_t* pBufferSize);
+KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_16u_C1R(KelSize roiSize, int32_t kernelSize,
+                                                                     int32_t* pBufferSize);
+KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_16u_C3R(KelSize roiSize, int32_t kernelSize,
+                                                                     int32_t* pBufferSize);
+KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_32f_C1R(KelSize roiSize, int32_t kernelSize,
+                                                                     int32_t* pBufferSize);
+KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_32f_C3R(KelSize roiSize, int32_t kernelSize,
+                                                                     int32_t* pBufferSize);
+KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_8u16s_C1R(KelSize roiSize, int32_t kernelSize,
+                                                                       int32_t* pBufferSize);
+KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_8u16s_C3R(KelSize roiSize, int32_t kernelSize,
+                                                                       int32_t* pBufferSize);
+KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_Low_16s_C1R(KelSize roiSize, int32_t kernelSize,
+                                                                         int32_t* pBufferSize);
+KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_Low_16s_C3R(KelSize roiSize, int32_t kernelSize,
+                                                                         int32_t* pBufferSize);
 
 /* The vertical half of a separable filter: row y of the destination is the sum of pKernel[k] times the
    row at ppSrc[y + k], for kernelSize taps, divided by the divisor, rounded and saturated. ppSrc holds

@@ -21,6 +21,8 @@ inline int64_t RowPipelineBufferSize_32f_C1R(int64_t kernelSize) { return 64 * k
 inline int64_t RowPipelineBufferSize_32f_C3R(int64_t kernelSize) { return 192 * kernelSize + 96; }
 inline int64_t RowPipelineBufferSize_8u16s_C1R(int64_t kernelSize) { return 36 * kernelSize + 144; }
 inline int64_t RowPipelineBufferSize_8u16s_C3R(int64_t kernelSize) { return 60 * kernelSize + 144; }
+inline int64_t RowPipelineBufferSize_Low_16s_C1R(int64_t kernelSize) { return 24 * kernelSize + 96; }
+inline int64_t RowPipelineBufferSize_Low_16s_C3R(int64_t kernelSize) { return 208 * kernelSize + 96; }
 
 // Column stages depend on the width in pixels, or on the kernel.
 inline int64_t ColumnPipelineBufferSize_16s_C1R(int64_t width) { return roundUp(width, 4) * 12 + 64; }
