@@ -41,8 +41,7 @@ constexpr auto mirrored = [](const auto& p) {
 };
 
 // Any number. The taps that fill no block follow from the last one back.
-template <int Block, class Products, class AddBlock>
-auto inBlocks(const Products& p, AddBlock addBlock) {
+template <int Block, class Products, class AddBlock> auto inBlocks(const Products& p, AddBlock addBlock) {
   auto s = zero(p);
   int k = 0;
   for (; k + Block <= p.taps; k += Block) s = addBlock(s, k);
@@ -113,8 +112,8 @@ template <class Arithmetic, int Channels, int Taps> class Run {
     n = fillVectors<1>(n, order);
     for (; n > 0; --n) {
       Target values[4];  // only the first means something
-      arithmetic_.write(
-          order(products([&](int k) { return Floats{float(*anywhere(window_ + k * Channels))}; })), values);
+      arithmetic_.write(order(products([&](int k) { return Floats{float(*anywhere(window_ + k * Channels))}; })),
+                        values);
       *anywhere(out_) = values[0];
       ++window_, ++out_;
     }
@@ -162,8 +161,7 @@ template <class Arithmetic, int Channels, int Taps> class Run {
 enum class Part { left, middle, right };
 
 // Three channels of any type.
-template <class Arithmetic, int Taps>
-void fillPart(Run<Arithmetic, 3, Taps>& run, Part part, const auto& f) {
+template <class Arithmetic, int Taps> void fillPart(Run<Arithmetic, 3, Taps>& run, Part part, const auto& f) {
   const int64_t width = f.size.width;
   if constexpr (Taps == 3) {
     run.fillRest(inOrder);

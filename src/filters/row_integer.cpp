@@ -148,9 +148,8 @@ template <int Channels, int Taps, bool Symmetric> struct FloatSums {
     const int64_t beyond = (taps - 1) * Channels, step = blockSize - beyond;
     for (; from < to; from += step) {
       const int64_t first = std::min(from, to - kWidth), count = std::min(step, to - first);
-      inSteps(0, count + beyond, kWidth, [&](int64_t i) {
-        store(block + i, toFloats(lowInts(load8Bytes<Shorts>(window + first + i))));
-      });
+      inSteps(0, count + beyond, kWidth,
+              [&](int64_t i) { store(block + i, toFloats(lowInts(load8Bytes<Shorts>(window + first + i)))); });
       int64_t i = 0;
       for (; i + 4 * kWidth <= count; i += 4 * kWidth) fill<Usual, 4>(block + i, out + first + i);
       inSteps(i, count, kWidth, [&](int64_t i) { fill<Usual, 1>(block + i, out + first + i); });
@@ -206,7 +205,8 @@ void filterRows(const IntegerRowFilter<Src, Channels>& f, const Sums& sums, Src*
         window = ends;
       }
       int16_t some[Sums::kWidth];
-      usual ? sums.template run<true>(window, some, 0, Sums::kWidth) : sums.template run<false>(window, some, 0, Sums::kWidth);
+      usual ? sums.template run<true>(window, some, 0, Sums::kWidth)
+            : sums.template run<false>(window, some, 0, Sums::kWidth);
       std::memcpy(out, some, size_t(count) * sizeof(int16_t));
       return;
     }
