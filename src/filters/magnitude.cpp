@@ -59,7 +59,6 @@ KelResult Magnitude_32f(const float* x, const float* y, float* dst, int32_t len)
   int64_t piece = ((-reinterpret_cast<uintptr_t>(dst) & 15) + 3) / 4;
   for (int64_t done = 0; done < len; done += piece, piece = 1024) {
     piece = std::min(piece, len - done);
-#pragma GCC ivdep  // in place or apart, but never shifted
     for (int64_t i = done; i < done + piece; ++i) sums[i] = a[i] * a[i] + b[i] * b[i];
     SqrtKernel_32f(dst + done, dst + done, piece);
   }
