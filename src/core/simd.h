@@ -14,6 +14,7 @@ using Bytes = uint8_t __attribute__((vector_size(16)));
 using Words = uint16_t __attribute__((vector_size(16)));  // unsigned 16-bit
 using Shorts = int16_t __attribute__((vector_size(16)));  // signed 16-bit
 using Ints = int32_t __attribute__((vector_size(16)));
+using UInts = uint32_t __attribute__((vector_size(16)));  // for sums that may wrap
 using Longs = int64_t __attribute__((vector_size(16)));
 using Floats = float __attribute__((vector_size(16)));
 using Doubles = double __attribute__((vector_size(16)));
@@ -24,6 +25,7 @@ template <> struct LanesOf<uint8_t> { using Type = Bytes; };
 template <> struct LanesOf<uint16_t> { using Type = Words; };
 template <> struct LanesOf<int16_t> { using Type = Shorts; };
 template <> struct LanesOf<int32_t> { using Type = Ints; };
+template <> struct LanesOf<uint32_t> { using Type = UInts; };
 template <> struct LanesOf<float> { using Type = Floats; };
 template <> struct LanesOf<double> { using Type = Doubles; };
 template <class T> using Lanes = typename LanesOf<T>::Type;
@@ -62,6 +64,14 @@ inline Ints spread(int32_t x) { return (Ints)_mm_set1_epi32(x); }
 inline Floats spread(float x) { return (Floats)_mm_set1_ps(x); }
 inline Doubles spread(double x) { return (Doubles)_mm_set1_pd(x); }
 
+// Every lane the last one of v.
+template <class V>
+V spreadLast(V v) {
+  constexpr int lanes = sizeof(v[0]) == 8 ? 0b11101110 : 0b11111111;
+  static_assert(sizeof(v[0]) >= 4);
+  return (V)_mm_shuffle_epi32((__m128i)v, lanes);
+}
+
 // The pair (a, b) in every 32 bits: the weights for dotPairs.
 inline Shorts spreadPair(int16_t a, int16_t b) {
   return (Shorts)_mm_set1_epi32(int32_t(uint32_t(uint16_t(a)) | uint32_t(uint16_t(b)) << 16));
@@ -73,8 +83,17 @@ inline Shorts lowShorts(Bytes v) { return (Shorts)_mm_cvtepu8_epi16((__m128i)v);
 inline Shorts highShorts(Bytes v) { return (Shorts)_mm_unpackhi_epi8((__m128i)v, _mm_setzero_si128()); }
 inline Ints lowInts(Shorts v) { return (Ints)_mm_cvtepi16_epi32((__m128i)v); }
 inline Ints highInts(Shorts v) { return (Ints)_mm_srai_epi32(_mm_unpackhi_epi16((__m128i)v, (__m128i)v), 16); }
+inline Ints lowInts(Bytes v) { return (Ints)_mm_cvtepu8_epi32((__m128i)v); }  // the lowest quarter
 inline Ints lowInts(Words v) { return (Ints)_mm_cvtepu16_epi32((__m128i)v); }
 inline Ints highInts(Words v) { return (Ints)_mm_unpackhi_epi16((__m128i)v, _mm_setzero_si128()); }
+
+inline Doubles lowDoubles(Floats v) { return (Doubles)_mm_cvtps_pd((__m128)v); }
+inline Doubles highDoubles(Floats v) { return (Doubles)_mm_cvtps_pd(_mm_movehl_ps((__m128)v, (__m128)v)); }
+
+// As many lanes as a vector has from the first `Skipped` on, out of those of a followed by those of b.
+template <int Skipped, class V> V joined(V a, V b) {
+  return (V)_mm_alignr_epi8((__m128i)b, (__m128i)a, Skipped * int(sizeof(a[0])));
+}
 
 // Lanes of a and b by turns: a0 b0 a1 b1 ... of the low or the high half.
 inline Shorts zipLow(Shorts a, Shorts b) { return (Shorts)_mm_unpacklo_epi16((__m128i)a, (__m128i)b); }
@@ -91,6 +110,8 @@ inline Longs sumBytes(Bytes v) { return (Longs)_mm_sad_epu8((__m128i)v, _mm_setz
 // --- Between floats and integers ---
 
 inline Floats toFloats(Ints v) { return (Floats)_mm_cvtepi32_ps((__m128i)v); }
+inline Doubles lowDoubles(Ints v) { return (Doubles)_mm_cvtepi32_pd((__m128i)v); }
+inline Doubles highDoubles(Ints v) { return (Doubles)_mm_cvtepi32_pd(_mm_unpackhi_epi64((__m128i)v, (__m128i)v)); }
 // In the rounding mode in force, which is to nearest, ties to even, unless a caller changed it.
 // Out of range and NaN give INT32_MIN: clamp first where that matters.
 inline Ints roundToInts(Floats v) { return (Ints)_mm_cvtps_epi32((__m128)v); }

@@ -76,7 +76,8 @@ template <class T, int Channels, class Size> void checkBorderCopies() {
   for (const KelSize size : {KelSize{1, 1}, {2, 5}, {3, 2}, {7, 1}, {19, 4}, {50, 3}}) {
     Image<T> source(size.width, size.height, Channels, {.gap = 3});
     source.randomize(7);
-    for (const auto& [left, top, right, bottom] : kWidths) {
+    for (const Widths& border : kWidths) {
+      const int left = border.left, top = border.top, right = border.right, bottom = border.bottom;
       const int width = left + size.width + right, height = top + size.height + bottom;
       const Size inner{size.width, size.height}, outer{width, height};
       const KelRect whole{0, 0, size.width, size.height};

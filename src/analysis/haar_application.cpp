@@ -1,0 +1,250 @@
+// Scores the window that begins at each candidate pixel and drops the pixels whose score is too low.
+#include "analysis/haar_classifier.h"
+#include "core/simd.h"
+
+namespace kel {
+namespace {
+
+// --- Arithmetic ---
+
+// Floats, for one pixel (V is float) or four neighbours (Floats). Both do the same operations in the same
+// order, so that a pixel's fate does not depend on its neighbours.
+template <class V> struct FloatScore {
+  using Weight = float;
+  using Total = V;
+  using Sum = V;
+  static constexpr int pixels = std::is_same_v<V, Floats> ? 4 : 1;
+
+  static V read(const void* p) {
+    if constexpr (pixels == 4)
+      return load<Floats>(p);
+    else
+      return *static_cast<const Anywhere<const float>*>(p);
+  }
+  static V box(const float* const corner[4]) {
+    return (read(corner[0]) - read(corner[1])) - (read(corner[2]) - read(corner[3]));
+  }
+  // Integer tables wrap, and so do the differences of their elements: what is left is right again.
+  static V box(const int32_t* const corner[4]) {
+    if constexpr (pixels == 4) {
+      const auto at = [&](int i) { return load<UInts>(corner[i]); };
+      return toFloats((Ints)((at(0) - at(1)) - (at(2) - at(3))));
+    } else {
+      const auto at = [&](int i) { return uint32_t(*anywhere(corner[i])); };
+      return float(int32_t((at(0) - at(1)) - (at(2) - at(3))));
+    }
+  }
+
+  V norm;
+  FloatScore(const float* norm, int) : norm(read(norm)) {}
+
+  template <class Element> static V weighted(const Element* const corner[4], float weight) {
+    return box(corner) * weight;
+  }
+  V leaf(V sum, const KelHaarWeakClassifier<float>& c) const {
+    return sum < norm * c.threshold ? V{} + c.below : V{} + c.above;
+  }
+  static auto isBelow(V total, float threshold) { return total < threshold; }
+};
+
+// Integers: sums in 64 bits, but for the first three corners, whose sum wraps. A table that has wrapped
+// itself needs floats.
+struct IntegerScore {
+  using Weight = int32_t;
+  using Total = uint32_t;
+  using Sum = int64_t;
+
+  int64_t norm;
+  int shift;
+  IntegerScore(const int32_t* norm, int scaleFactor) : norm(*anywhere(norm)), shift(-scaleFactor & 63) {}
+
+  static int64_t weighted(const int32_t* const corner[4], int32_t weight) {
+    const auto at = [&](int i) { return uint32_t(*anywhere(corner[i])); };
+    return (int64_t(int32_t(at(0) - (at(1) + at(2)))) + int32_t(at(3))) * weight;
+  }
+  uint32_t leaf(int64_t sum, const KelHaarWeakClassifier<int32_t>& c) const {
+    return uint32_t(int64_t(uint64_t(sum) << shift) < norm * c.threshold ? c.below : c.above);
+  }
+  static bool isBelow(uint32_t total, int32_t threshold) { return int32_t(total) < threshold; }
+};
+
+// --- Where the corners of a rectangle lie for one pixel ---
+
+// In one image, at offsets that were formed once for all pixels.
+template <class Element> struct PlacedCorners {
+  const Element* pixel;
+  const HaarOffsets* next;  // rectangles are asked for in the order of the record
+
+  template <class W> void find(const KelHaarWeakClassifier<W>&, int, const Element* corner[4]) {
+    for (int i = 0; i < 4; ++i) corner[i] = pixel + next->corner[i];
+    ++next;
+  }
+};
+
+// In the straight or in the tilted image, as the classifier asks.
+template <class Element> struct MixedCorners {
+  Rows<const Element> straight, tilted;  // beginning at the pixel
+
+  template <class W> void find(const KelHaarWeakClassifier<W>& classifier, int rect, const Element* corner[4]) {
+    const auto& image = classifier.word & 1 ? tilted : straight;
+    for (int i = 0; i < 4; ++i) {
+      const KelPoint p = classifier.rects[rect].corner[i];
+      corner[i] = image.from(p.y, p.x).first();
+    }
+  }
+};
+
+// --- Engine ---
+
+template <class Element, class Score, class Corners>
+auto isRejected(const KelHaarClassifier& state, const Score& score, Corners corners, typename Score::Weight threshold) {
+  using Weight = typename Score::Weight;
+  typename Score::Total total{};
+  for (auto* classifier = state.begin<Weight>(); classifier != state.end<Weight>(); ++classifier) {
+    typename Score::Sum sum{};
+    for (int i = 0; i < classifier->count; ++i) {
+      const Element* corner[4];
+      corners.find(*classifier, i, corner);
+      sum += Score::weighted(corner, classifier->rects[i].weight);
+    }
+    total += score.leaf(sum, *classifier);
+  }
+  return Score::isBelow(total, threshold);
+}
+
+// Candidates are few, as a rule, and stand together: four neighbours are scored if one of them is one.
+template <class Element, class W, class CornersAt>
+KelResult apply(const KelHaarClassifier& state, Rows<const W> norms, Rows<uint8_t> masks, KelSize size,
+                int32_t* positive, W threshold, int scaleFactor, CornersAt cornersAt) {
+  int kept = 0;
+  for (int y = 0; y < size.height; ++y) {
+    const W* norm = norms.from(y, 0).first();
+    uint8_t* mask = masks[y];
+    int x = 0;
+    if constexpr (std::is_same_v<W, float>) {
+      for (; x + 4 <= size.width; x += 4) {
+        const Ints candidates = load4Bytes<Ints>(mask + x);
+        if (candidates[0] == 0) continue;
+        const FloatScore<Floats> score(norm + x, 0);
+        const Ints rejected = isRejected<Element>(state, score, cornersAt(x, y), threshold);
+        for (int i = 0; i < 4; ++i) {
+          if (rejected[i]) mask[x + i] = 0;
+          kept += mask[x + i] != 0;
+        }
+      }
+    }
+    using Score = std::conditional_t<std::is_same_v<W, float>, FloatScore<float>, IntegerScore>;
+    for (; x < size.width; ++x) {
+      if (mask[x] == 0) continue;
+      if (isRejected<Element>(state, Score(norm + x, scaleFactor), cornersAt(x, y), threshold)) mask[x] = 0;
+      kept += mask[x] != 0;
+    }
+  }
+  *positive = kept;
+  return kelOk;
+}
+
+// Forms the offsets of all corners for an image. Says no if one of them does not fit.
+template <class W> bool placeCorners(const KelHaarClassifier& state, int64_t elementsInRow) {
+  auto* offsets = static_cast<HaarOffsets*>(state.offsets);
+  for (auto* classifier = state.begin<W>(); classifier != state.end<W>(); ++classifier) {
+    for (int i = 0; i < classifier->count; ++i, ++offsets) {
+      for (int k = 0; k < 4; ++k) {
+        const KelPoint p = classifier->rects[i].corner[k];
+        const int64_t offset = p.y * elementsInRow + p.x;
+        if (offset != int32_t(offset)) return false;
+        offsets->corner[k] = int32_t(offset);
+      }
+    }
+  }
+  return true;
+}
+
+// --- Checks ---
+
+template <class Element, class W>
+KelResult check(Rows<const Element> src, Rows<const Element> tilted, Rows<const W> norms, Rows<uint8_t> masks,
+                KelSize size, const int32_t* positive, int scaleFactor, const KelHaarClassifier* state) {
+  if (!src || !tilted || !norms || !masks || !positive || !state) return kelErrNullPtr;
+  if (isEmpty(size)) return kelErrSize;
+  if (src.isShorterThan(size.width) || tilted.isShorterThan(size.width) || norms.isShorterThan(size.width) ||
+      masks.isShorterThan(size.width)) {
+    return kelErrStep;
+  }
+  if (src.splitsElements() || tilted.splitsElements() || norms.splitsElements()) return kelErrStepMultiple;
+  if (scaleFactor > 0) return kelErrBadArg;
+  return kelOk;
+}
+
+template <class Element, class W>
+KelResult applyMixed(Rows<const Element> src, Rows<const Element> tilted, Rows<const W> norms, Rows<uint8_t> masks,
+                     KelSize size, int32_t* positive, W threshold, const KelHaarClassifier* state,
+                     int scaleFactor = 0) {
+  if (const KelResult bad = check(src, tilted, norms, masks, size, positive, scaleFactor, state)) return bad;
+  // The tilted table has one more row above the image and one more column at its left.
+  return apply<Element>(*state, norms, masks, size, positive, threshold, scaleFactor, [=](int x, int y) {
+    return MixedCorners<Element>{src.from(y, x), tilted.from(y + int64_t(1), x + int64_t(1))};
+  });
+}
+
+template <class Element, class W>
+KelResult applyStraight(Rows<const Element> src, Rows<const W> norms, Rows<uint8_t> masks, KelSize size,
+                        int32_t* positive, W threshold, const KelHaarClassifier* state, int scaleFactor = 0) {
+  if (const KelResult bad = check(src, src, norms, masks, size, positive, scaleFactor, state)) return bad;
+  if (!state->offsets) return kelErrNullPtr;
+  if (placeCorners<W>(*state, src.step() / int64_t(sizeof(Element)))) {
+    const auto* offsets = static_cast<const HaarOffsets*>(state->offsets);
+    return apply<Element>(*state, norms, masks, size, positive, threshold, scaleFactor, [=](int x, int y) {
+      return PlacedCorners<Element>{src.from(y, x).first(), offsets};
+    });
+  }
+  return apply<Element>(*state, norms, masks, size, positive, threshold, scaleFactor, [=](int x, int y) {
+    return MixedCorners<Element>{src.from(y, x), src.from(y, x)};
+  });
+}
+
+}  // namespace
+}  // namespace kel
+
+using namespace kel;
+
+KelResult keliApplyHaarClassifier_32f_C1R(const float* pSrc, int srcStep, const float* pNorm, int normStep,
+                                          uint8_t* pMask, int maskStep, KelSize roiSize, int32_t* pPositive,
+                                          float threshold, KelHaarClassifier* pState) {
+  return applyStraight<float, float>({pSrc, srcStep}, {pNorm, normStep}, {pMask, maskStep}, roiSize, pPositive,
+                                     threshold, pState);
+}
+KelResult keliApplyHaarClassifier_32s32f_C1R(const int32_t* pSrc, int srcStep, const float* pNorm, int normStep,
+                                             uint8_t* pMask, int maskStep, KelSize roiSize, int32_t* pPositive,
+                                             float threshold, KelHaarClassifier* pState) {
+  return applyStraight<int32_t, float>({pSrc, srcStep}, {pNorm, normStep}, {pMask, maskStep}, roiSize, pPositive,
+                                       threshold, pState);
+}
+KelResult keliApplyHaarClassifier_32s_C1RSfs(const int32_t* pSrc, int srcStep, const int32_t* pNorm, int normStep,
+                                             uint8_t* pMask, int maskStep, KelSize roiSize, int32_t* pPositive,
+                                             int threshold, KelHaarClassifier* pState, int scaleFactor) {
+  return applyStraight<int32_t, int32_t>({pSrc, srcStep}, {pNorm, normStep}, {pMask, maskStep}, roiSize, pPositive,
+                                         threshold, pState, scaleFactor);
+}
+
+KelResult keliApplyMixedHaarClassifier_32f_C1R(const float* pSrc, int srcStep, const float* pTilt, int tiltStep,
+                                               const float* pNorm, int normStep, uint8_t* pMask, int maskStep,
+                                               KelSize roiSize, int32_t* pPositive, float threshold,
+                                               const KelHaarClassifier* pState) {
+  return applyMixed<float, float>({pSrc, srcStep}, {pTilt, tiltStep}, {pNorm, normStep}, {pMask, maskStep}, roiSize,
+                                  pPositive, threshold, pState);
+}
+KelResult keliApplyMixedHaarClassifier_32s32f_C1R(const int32_t* pSrc, int srcStep, const int32_t* pTilt, int tiltStep,
+                                                  const float* pNorm, int normStep, uint8_t* pMask, int maskStep,
+                                                  KelSize roiSize, int32_t* pPositive, float threshold,
+                                                  const KelHaarClassifier* pState) {
+  return applyMixed<int32_t, float>({pSrc, srcStep}, {pTilt, tiltStep}, {pNorm, normStep}, {pMask, maskStep}, roiSize,
+                                    pPositive, threshold, pState);
+}
+KelResult keliApplyMixedHaarClassifier_32s_C1RSfs(const int32_t* pSrc, int srcStep, const int32_t* pTilt, int tiltStep,
+                                                  const int32_t* pNorm, int normStep, uint8_t* pMask, int maskStep,
+                                                  KelSize roiSize, int32_t* pPositive, int threshold,
+                                                  const KelHaarClassifier* pState, int scaleFactor) {
+  return applyMixed<int32_t, int32_t>({pSrc, srcStep}, {pTilt, tiltStep}, {pNorm, normStep}, {pMask, maskStep}, roiSize,
+                                      pPositive, threshold, pState, scaleFactor);
+}

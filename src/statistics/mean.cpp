@@ -1,0 +1,105 @@
+// The mean of the pixels that a mask selects.
+#include "kelcv/statistics.h"
+#include "statistics/float_sums.h"
+#include "statistics/reduce.h"
+
+namespace kel {
+namespace {
+
+// One channel alone: the lanes are emptied into double precision after 240 steps of 8 pixels, wherever
+// in a row that is. The last pixels of each row, fewer than 8, have a sum of their own.
+class MeanKernel_32f_C1MR {
+ public:
+  void add(const Floats (&step)[2]) {
+    run_ += step[0] + step[1];
+    if (++steps_ == 240) endRun();
+  }
+  void add(const Floats (&single)[1]) { rest_ += single[0][0]; }
+  void endRows() {
+    total_[0] += rest_;
+    rest_ = 0;
+  }
+  double total() {
+    endRun();
+    return total_[0] + total_[1];
+  }
+
+ private:
+  void endRun() {
+    total_ += lowDoubles(run_);
+    total_ += highDoubles(run_);
+    run_ = Floats{};
+    steps_ = 0;
+  }
+
+  Doubles total_{};
+  Floats run_{};
+  float rest_ = 0;
+  int steps_ = 0;
+};
+
+// One channel of three: in double precision throughout.
+class DoubleSums {
+ public:
+  template <int Count> void add(const Floats (&step)[Count]) {
+    for (const Floats v : step) {
+      low_ += lowDoubles(v);
+      high_ += highDoubles(v);
+    }
+  }
+  void endRows() {}
+  double total() const { return (low_[0] + low_[1]) + (high_[0] + high_[1]); }
+
+ private:
+  Doubles low_{}, high_{};
+};
+
+struct Sum {
+  double total;
+  int64_t count;
+};
+template <class T, int Channels> Sum sumSelected(const Region<T, Channels, true>& r) {
+  const auto totals = reduceExact<T, Channels, true>(r.image, r.mask, r.size, r.channel);
+  return {double(totals.sum), totals.count};
+}
+template <int Channels> Sum sumSelected(const Region<float, Channels, true>& r) {
+  std::conditional_t<Channels == 1, MeanKernel_32f_C1MR, DoubleSums> sums;
+  const int64_t count = addRegion<1, 8>(r, sums);
+  return {sums.total(), count};
+}
+
+template <class T, int Channels> KelResult mean(const Region<T, Channels, true>& region, double* pMean) {
+  if (!pMean) return kelErrNullPtr;
+  if (const KelResult wrong = region.check(kMaskStepOfMeans<T>)) return wrong;
+  const Sum sum = sumSelected(region);
+  *pMean = sum.count == 0 ? 0 : sum.total / double(sum.count);
+  return kelOk;
+}
+
+}  // namespace
+}  // namespace kel
+
+KelResult keliMean_8u_C1MR(const uint8_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
+                           double* pMean) {
+  return kel::mean<uint8_t, 1>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, 1}, pMean);
+}
+KelResult keliMean_16u_C1MR(const uint16_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
+                            double* pMean) {
+  return kel::mean<uint16_t, 1>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, 1}, pMean);
+}
+KelResult keliMean_32f_C1MR(const float* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
+                            double* pMean) {
+  return kel::mean<float, 1>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, 1}, pMean);
+}
+KelResult keliMean_8u_C3CMR(const uint8_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
+                            int coi, double* pMean) {
+  return kel::mean<uint8_t, 3>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, coi}, pMean);
+}
+KelResult keliMean_16u_C3CMR(const uint16_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
+                             int coi, double* pMean) {
+  return kel::mean<uint16_t, 3>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, coi}, pMean);
+}
+KelResult keliMean_32f_C3CMR(const float* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
+                             int coi, double* pMean) {
+  return kel::mean<float, 3>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, coi}, pMean);
+}

@@ -1,0 +1,190 @@
+// The mean and the standard deviation of a region, or of the pixels that a mask selects.
+#include <cmath>
+
+#include "kelcv/statistics.h"
+#include "statistics/float_sums.h"
+#include "statistics/reduce.h"
+
+namespace kel {
+namespace {
+
+struct Moments {
+  double count, sum, squares;
+};
+
+// --- 8-bit and 16-bit pixels: exact ---
+
+template <int Channels, bool Masked> Moments moments(const Region<uint8_t, Channels, Masked>& r) {
+  const auto totals = reduceExact<uint8_t, Channels, Masked>(r.image, r.mask, r.size, r.channel);
+  return {double(totals.count), double(totals.sum), double(totals.squares)};
+}
+
+// Squares are carried as those of v - 32768, with 0 for an unselected v. Without a mask they are added
+// row by row in double precision, which rounds them in regions of more than 2^23 pixels.
+template <int Channels, bool Masked> Moments moments(const Region<uint16_t, Channels, Masked>& r) {
+  const KelSize part{r.size.width, Masked ? r.size.height : 1};
+  int64_t count = 0, sum = 0;
+  double centred = 0;
+  for (int64_t y = 0; y < r.size.height; y += part.height) {
+    const auto totals = reduceExact<uint16_t, Channels, Masked>(r.image.from(y, 0), r.mask, part, r.channel);
+    count += totals.count;
+    sum += totals.sum;
+    centred += double(totals.squares - (totals.sum << 16) + (int64_t(part.width) * part.height << 30));
+  }
+  return {double(count), double(sum), double((sum << 16) - (r.pixels() << 30)) + centred};
+}
+
+// --- Floats: in four lanes of single precision, emptied into double precision now and then ---
+
+float sumOfFour(Floats v) { return (v[0] + v[2]) + (v[1] + v[3]); }
+
+// First pass: values and their squares. The lanes are emptied after every row, or pair of rows, or only
+// at the end.
+template <bool OnlyAtEnd> class Sums {
+ public:
+  double sum = 0, squares = 0;
+
+  template <int Count> void add(const Floats (&step)[Count]) {
+    Floats values = step[0], products = step[0] * step[0];
+    for (int i = 1; i < Count; ++i) values += step[i], products += step[i] * step[i];
+    values_ += values;
+    products_ += products;
+  }
+  void endRows() {
+    if (!OnlyAtEnd) empty();
+  }
+  void empty() {
+    sum += sumOfFour(values_);
+    squares += sumOfFour(products_);
+    values_ = products_ = Floats{};
+  }
+
+ private:
+  Floats values_{}, products_{};
+};
+template <int Channels, bool Masked, int RowsAtOnce, int Pixels, bool OnlyAtEnd = false>
+Moments addValues(const Region<float, Channels, Masked>& r, int64_t head = 0) {
+  Sums<OnlyAtEnd> sums;
+  const int64_t count = addRegion<RowsAtOnce, Pixels>(r, sums, 0, head);
+  sums.empty();
+  return {double(count), sums.sum, sums.squares};
+}
+
+// Channels, whether masked; rows side by side, pixels of each in a step, whether emptied only at the end.
+constexpr auto MeanStdDevKernelSmall_32f_C1R = addValues<1, false, 2, 8, true>;
+constexpr auto MeanStdDevKernelAligned_32f_C1R = addValues<1, false, 1, 4>;
+constexpr auto MeanStdDevKernel_32f_C1R = addValues<1, false, 2, 8>;
+constexpr auto MeanStdDevKernelSmall_32f_C3CR = addValues<3, false, 2, 4, true>;
+constexpr auto MeanStdDevKernelAligned_32f_C3CR = addValues<3, false, 2, 8>;
+constexpr auto MeanStdDevKernel_32f_C3CR = addValues<3, false, 2, 4>;
+constexpr auto MeanStdDevKernel_32f_C1MR = addValues<1, true, 1, 8>;
+constexpr auto MeanStdDevKernel_32f_C3CMR = addValues<3, true, 1, 8>;
+
+// A region's size and its place in memory choose the kernel, and with it the last digits of the result.
+Moments moments(const Region<float, 1, false>& r) {
+  const auto address = reinterpret_cast<uintptr_t>(r.image.first());
+  if (r.pixels() <= 5000 || r.size.width <= 3) return MeanStdDevKernelSmall_32f_C1R(r, 0);
+  if (r.pixels() <= 99999 && address % 4 == 0 && r.image.step() % 16 == 0) {
+    const int64_t untilBoundary = -(address / 4) & 3;  // of 16 bytes, in every row
+    return MeanStdDevKernelAligned_32f_C1R(r, untilBoundary);
+  }
+  return MeanStdDevKernel_32f_C1R(r, 0);
+}
+Moments moments(const Region<float, 3, false>& r) {
+  const auto address = reinterpret_cast<uintptr_t>(r.image.first());
+  if (r.pixels() < 5000) return MeanStdDevKernelSmall_32f_C3CR(r, 0);
+  if (address % 16 == 0 && r.image.step() % 16 == 0) return MeanStdDevKernelAligned_32f_C3CR(r, r.channel == 2);
+  return MeanStdDevKernel_32f_C3CR(r, 0);
+}
+Moments moments(const Region<float, 1, true>& r) { return MeanStdDevKernel_32f_C1MR(r, 0); }
+Moments moments(const Region<float, 3, true>& r) { return MeanStdDevKernel_32f_C3CMR(r, 0); }
+
+// Second pass: squares of the deviations from the mean. Each of a step's two vectors has lanes of its
+// own, and they are emptied only at the end.
+struct Deviations {
+  Floats squares[2] = {};
+
+  template <int Count> void add(const Floats (&step)[Count]) {
+    for (int i = 0; i < Count; ++i) squares[i] += step[i] * step[i];
+  }
+  void endRows() {}
+};
+template <int Channels, bool Masked>
+double StdDevAroundMeanKernel_32f(const Region<float, Channels, Masked>& r, float mean) {
+  constexpr int rowsAtOnce = Channels == 3 && !Masked ? 2 : 1;
+  Deviations deviations;
+  addRegion<rowsAtOnce, 8 / rowsAtOnce>(r, deviations, mean);
+  return sumOfFour(deviations.squares[0] + deviations.squares[1]);
+}
+
+// --- Both results ---
+
+template <class T, int Channels, bool Masked>
+KelResult meanDeviation(const Region<T, Channels, Masked>& region, double* pMean, double* pStdDev) {
+  if (const KelResult wrong = region.check(kMaskStepOfMeans<T>)) return wrong;
+  const Moments m = moments(region);
+  double mean = 0, deviation = 0;
+  if (m.count > 0) {
+    const double share = 1.0 / m.count;
+    mean = m.sum * share;
+    deviation = std::sqrt(std::fabs(share * m.squares - mean * mean));
+    if constexpr (std::is_same_v<T, float>) {
+      // Two large squares in single precision leave few digits to their difference.
+      if (pStdDev && 0.05 * mean * mean > deviation * deviation) {
+        deviation = std::sqrt(StdDevAroundMeanKernel_32f(region, float(mean)) / m.count);
+      }
+    }
+  }
+  if (pMean) *pMean = mean;
+  if (pStdDev) *pStdDev = deviation;
+  return kelOk;
+}
+
+}  // namespace
+}  // namespace kel
+
+KelResult keliMean_StdDev_8u_C1R(const uint8_t* pSrc, int srcStep, KelSize roiSize, double* pMean, double* pStdDev) {
+  return kel::meanDeviation<uint8_t, 1, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, 1}, pMean, pStdDev);
+}
+KelResult keliMean_StdDev_16u_C1R(const uint16_t* pSrc, int srcStep, KelSize roiSize, double* pMean, double* pStdDev) {
+  return kel::meanDeviation<uint16_t, 1, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, 1}, pMean, pStdDev);
+}
+KelResult keliMean_StdDev_32f_C1R(const float* pSrc, int srcStep, KelSize roiSize, double* pMean, double* pStdDev) {
+  return kel::meanDeviation<float, 1, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, 1}, pMean, pStdDev);
+}
+KelResult keliMean_StdDev_8u_C3CR(const uint8_t* pSrc, int srcStep, KelSize roiSize, int coi, double* pMean,
+                                  double* pStdDev) {
+  return kel::meanDeviation<uint8_t, 3, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, coi}, pMean, pStdDev);
+}
+KelResult keliMean_StdDev_16u_C3CR(const uint16_t* pSrc, int srcStep, KelSize roiSize, int coi, double* pMean,
+                                   double* pStdDev) {
+  return kel::meanDeviation<uint16_t, 3, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, coi}, pMean, pStdDev);
+}
+KelResult keliMean_StdDev_32f_C3CR(const float* pSrc, int srcStep, KelSize roiSize, int coi, double* pMean,
+                                   double* pStdDev) {
+  return kel::meanDeviation<float, 3, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, coi}, pMean, pStdDev);
+}
+KelResult keliMean_StdDev_8u_C1MR(const uint8_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
+                                  double* pMean, double* pStdDev) {
+  return kel::meanDeviation<uint8_t, 1, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, 1}, pMean, pStdDev);
+}
+KelResult keliMean_StdDev_16u_C1MR(const uint16_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
+                                   KelSize roiSize, double* pMean, double* pStdDev) {
+  return kel::meanDeviation<uint16_t, 1, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, 1}, pMean, pStdDev);
+}
+KelResult keliMean_StdDev_32f_C1MR(const float* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
+                                   double* pMean, double* pStdDev) {
+  return kel::meanDeviation<float, 1, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, 1}, pMean, pStdDev);
+}
+KelResult keliMean_StdDev_8u_C3CMR(const uint8_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
+                                   KelSize roiSize, int coi, double* pMean, double* pStdDev) {
+  return kel::meanDeviation<uint8_t, 3, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, coi}, pMean, pStdDev);
+}
+KelResult keliMean_StdDev_16u_C3CMR(const uint16_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
+                                    KelSize roiSize, int coi, double* pMean, double* pStdDev) {
+  return kel::meanDeviation<uint16_t, 3, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, coi}, pMean, pStdDev);
+}
+KelResult keliMean_StdDev_32f_C3CMR(const float* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
+                                    int coi, double* pMean, double* pStdDev) {
+  return kel::meanDeviation<float, 3, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, coi}, pMean, pStdDev);
+}

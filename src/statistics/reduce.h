@@ -1,0 +1,112 @@
+// Exact totals over the selected pixels of 8-bit and 16-bit images, for means, deviations and norms.
+//
+// The reductions are always inlined: the compiler then drops the totals that a caller does not look
+// at, and with them their share of the work.
+#pragma once
+
+#include <algorithm>
+
+#include "statistics/gather.h"
+
+namespace kel {
+
+template <class T> struct Totals {
+  int64_t count, sum, squares;
+  T maximum;  // 0 if no pixel is selected
+};
+
+// Takes vectors of values and sums them up.
+template <class T> class Collector {
+ public:
+  // After so many vectors at most, endRun must empty the short lanes.
+  static constexpr int64_t kRun = 255;
+
+  void add(Bytes ignored, Lanes<T> v) {
+    v &= ~(Lanes<T>)ignored;
+    lanes_ += laneCount<T>;
+    ignored_ -= ignored;
+    maximum_ = maximum(maximum_, v);
+    if constexpr (sizeof(T) == 1) {
+      sum_ += sumBytes(v);
+      const Shorts even = (Shorts)v & 255, odd = (Shorts)((Words)v >> 8);
+      runSquares_ += dotPairs(even, even) + dotPairs(odd, odd);
+    } else {
+      // The processor multiplies signed values, so these are totals of c = v - 32768.
+      const Shorts c = (Shorts)(v ^ 0x8000);
+      runSum_ += dotPairs(c, spread(int16_t(1)));
+      const auto squares = (UnsignedLongs)dotPairs(c, c);
+      squares_ += (Longs)((squares & UINT32_MAX) + (squares >> 32));
+    }
+  }
+
+  void endRun() {
+    ignoredBytes_ += sumBytes(ignored_);
+    sum_[0] += sumOfLanes(runSum_);
+    squares_[0] += sumOfLanes(runSquares_);
+    ignored_ = Bytes{};
+    runSum_ = runSquares_ = Ints{};
+  }
+
+  Totals<T> totals() const {
+    const int64_t count = lanes_ - sumOfLanes(ignoredBytes_) / int64_t(sizeof(T));
+    int64_t sum = sumOfLanes(sum_), squares = sumOfLanes(squares_);
+    if constexpr (sizeof(T) == 2) {
+      sum += lanes_ << 15;
+      squares += (sum << 16) - (lanes_ << 30);  // v*v = c*c + 65536*v - 32768*32768
+    }
+    T largest = 0;
+    for (int i = 0; i < laneCount<T>; ++i) largest = std::max<T>(largest, maximum_[i]);
+    return {count, sum, squares, largest};
+  }
+
+ private:
+  using UnsignedLongs = uint64_t __attribute__((vector_size(16)));
+  int64_t lanes_ = 0;
+  Bytes ignored_{};  // 1 for each byte of an ignored lane
+  Longs ignoredBytes_{};
+  Ints runSum_{}, runSquares_{};
+  Longs sum_{}, squares_{};
+  Lanes<T> maximum_{};
+};
+
+// Calls add(ignored, values...) for every vector of a region, and endRun() in time.
+template <class T, int Channels, bool Masked, class Add, class EndRun, class... Image>
+[[gnu::always_inline]] inline void forEachVector(Rows<const uint8_t> mask, KelSize size, int channel, Add add,
+                                                 EndRun endRun, Image... images) {
+  constexpr int64_t run = Collector<T>::kRun * laneCount<T>;
+  const Gather<T, Channels> gather(channel);
+  for (int64_t y = 0; y < size.height; ++y) {
+    for (int64_t x = 0; x < size.width; x += run) {
+      forEachVector<T, Channels, Masked>(gather, mask[y], x, std::min<int64_t>(x + run, size.width), add, images[y]...);
+      endRun();
+    }
+  }
+}
+
+// The totals of an image. Channels count from 1; without a mask, any `mask` will do.
+template <class T, int Channels, bool Masked>
+[[gnu::always_inline]] inline Totals<T> reduceExact(Rows<const T> image, Rows<const uint8_t> mask, KelSize size,
+                                                    int channel) {
+  Collector<T> values;
+  forEachVector<T, Channels, Masked>(
+      mask, size, channel, [&](Bytes ignored, Lanes<T> v) { values.add(ignored, v); }, [&] { values.endRun(); }, image);
+  return values.totals();
+}
+
+// The totals of |a - b| and, beside them, those of b.
+template <class T> struct DifferenceTotals { Totals<T> difference, second; };
+template <class T, int Channels, bool Masked>
+[[gnu::always_inline]] inline DifferenceTotals<T> reduceExact(Rows<const T> a, Rows<const T> b,
+                                                              Rows<const uint8_t> mask, KelSize size, int channel) {
+  Collector<T> differences, seconds;
+  forEachVector<T, Channels, Masked>(
+      mask, size, channel,
+      [&](Bytes ignored, Lanes<T> u, Lanes<T> v) {
+        differences.add(ignored, maximum(u, v) - minimum(u, v));
+        seconds.add(ignored, v);
+      },
+      [&] { differences.endRun(), seconds.endRun(); }, a, b);
+  return {differences.totals(), seconds.totals()};
+}
+
+}  // namespace kel

@@ -1,0 +1,135 @@
+#include <array>
+#include <cmath>
+
+#include "statistics/form.h"
+
+namespace kel {
+namespace {
+
+using test::Form;
+using test::Image;
+
+struct Extremum {
+  float value = 0;
+  KelPoint place = {0, 0};
+};
+
+// What a scan in reading order finds, both extremes and whether there is a pixel at all.
+template <class F, class T>
+std::pair<std::array<Extremum, 2>, bool> scan(const Image<T>& image, const Image<uint8_t>& mask, int channel) {
+  std::array<Extremum, 2> found;
+  bool any = false;
+  for (int y = 0; y < image.height; ++y) {
+    for (int x = 0; x < image.width; ++x) {
+      if (Form<F>::masked && mask.get(x, y) == 0) continue;
+      const auto v = float(image.get(x, y, channel - 1));
+      if (!any || v < found[0].value) found[0] = {v, {x, y}};
+      if (!any || v > found[1].value) found[1] = {v, {x, y}};
+      any = true;
+    }
+  }
+  return {found, any};
+}
+
+// Asks for every combination of outputs.
+template <class F, class T> void compare(F f, const Image<T>& image, const Image<uint8_t>& mask, int channel) {
+  const auto [expected, any] = scan<F>(image, mask, channel);
+  for (int wanted = 0; wanted < 16; ++wanted) {
+    float values[2] = {-1, -1};
+    KelPoint places[2] = {{-2, -2}, {-2, -2}};
+    const KelResult result =
+        Form<F>::call(f, image, mask, channel, wanted & 1 ? &values[0] : nullptr, wanted & 2 ? &values[1] : nullptr,
+                      wanted & 4 ? &places[0] : nullptr, wanted & 8 ? &places[1] : nullptr);
+    SCOPED_TRACE(testing::Message() << image.width << " x " << image.height << ", channel " << channel << ", outputs "
+                                    << wanted);
+    ASSERT_EQ(result, Form<F>::masked && (!any || wanted == 0) ? kelWarnNothingComputed : kelOk);
+    for (int i = 0; i < 2; ++i) {
+      ASSERT_EQ(values[i], wanted & 1 << i ? expected[i].value : -1);
+      ASSERT_EQ(places[i].x, wanted & 4 << i ? expected[i].place.x : -2);
+      ASSERT_EQ(places[i].y, wanted & 4 << i ? expected[i].place.y : -2);
+    }
+  }
+}
+
+template <class F> void checkExtrema(F f) {
+  using T = typename Form<F>::Type;
+  using Limits = std::numeric_limits<T>;
+  constexpr int channels = Form<F>::channels;
+  for (int width = 1; width <= 70; width += test::kSanitized ? 7 : 1) {
+    const int height = 1 + width % 6;
+    Image<T> image(width, height, channels, {.gap = int(sizeof(T)) * (width % 3), .shift = width % 5});
+    Image<uint8_t> mask(width, height);
+    const auto check = [&] {
+      for (int channel = 1; channel <= channels; ++channel) compare(f, image, mask, channel);
+    };
+    test::selectSome(mask);
+    image.randomize(uint32_t(width));
+    check();
+    image.fill([&](int x, int y, int c) { return (x * 3 + y * 5 + c) % 4; });  // many ties
+    check();
+    for (const bool highest : {false, true}) {
+      const T limit = Limits::has_infinity ? T(highest ? INFINITY : -INFINITY)
+                      : highest            ? Limits::max()
+                                           : Limits::min();
+      image.fill([&](int, int, int) { return limit; });
+      check();
+    }
+    mask.fill([](int, int, int) { return 0; });
+    check();
+    mask.set(width - 1, height - 1, 1);
+    check();
+  }
+}
+
+TEST(Extrema, EveryFormAndEveryCombinationOfOutputs) {
+  checkExtrema(keliMinMaxIndx_8u_C1R);
+  checkExtrema(keliMinMaxIndx_8u_C3CR);
+  checkExtrema(keliMinMaxIndx_8u_C1MR);
+  checkExtrema(keliMinMaxIndx_8u_C3CMR);
+  checkExtrema(keliMinMaxIndx_16u_C1R);
+  checkExtrema(keliMinMaxIndx_16u_C3CR);
+  checkExtrema(keliMinMaxIndx_16u_C1MR);
+  checkExtrema(keliMinMaxIndx_16u_C3CMR);
+  checkExtrema(keliMinMaxIndx_32f_C1R);
+  checkExtrema(keliMinMaxIndx_32f_C3CR);
+  checkExtrema(keliMinMaxIndx_32f_C1MR);
+  checkExtrema(keliMinMaxIndx_32f_C3CMR);
+}
+
+TEST(Extrema, NotANumber) {
+  float image[] = {NAN, 2, NAN, NAN, NAN, 1, NAN, NAN, NAN};
+  float low, high;
+  KelPoint lowest, highest;
+  EXPECT_EQ(keliMinMaxIndx_32f_C1R(image, 36, {9, 1}, &low, &high, &lowest, &highest), kelOk);
+  EXPECT_EQ(low, 1);
+  EXPECT_EQ(high, 2);
+  EXPECT_EQ(lowest.x, 5);
+  EXPECT_EQ(highest.x, 1);
+
+  // Nothing but NaNs: nowhere.
+  EXPECT_EQ(keliMinMaxIndx_32f_C1R(image + 6, 12, {3, 1}, &low, &high, &lowest, &highest), kelOk);
+  EXPECT_EQ(lowest.x, -1);
+  EXPECT_EQ(lowest.y, 0);
+  EXPECT_EQ(highest.x, -1);
+  EXPECT_EQ(highest.y, 0);
+}
+
+// Rows 1 GiB apart, in memory that is never touched in between.
+TEST(Extrema, RowsBeyondTwoGigabytes) {
+  constexpr int step = 1 << 30, rows = 5;
+  void* const map =
+      mmap(nullptr, size_t(step) * rows, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+  ASSERT_NE(map, MAP_FAILED);
+  auto* const image = static_cast<uint8_t*>(map);
+  image[int64_t(step) * 4 + 2] = 9;
+  KelPoint highest;
+  float high;
+  EXPECT_EQ(keliMinMaxIndx_8u_C1R(image, step, {3, rows}, nullptr, &high, nullptr, &highest), kelOk);
+  EXPECT_EQ(high, 9);
+  EXPECT_EQ(highest.x, 2);
+  EXPECT_EQ(highest.y, 4);
+  munmap(map, size_t(step) * rows);
+}
+
+}  // namespace
+}  // namespace kel
