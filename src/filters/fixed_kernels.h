@@ -68,6 +68,7 @@ struct ColumnLaplace3 {
   static constexpr int taps = 6;  // three rows of the first plane, then three of the second
   static auto at(auto a, auto, auto c, auto, auto centre, auto) { return ((a + c) + (a + c)) - centre; }
 };
+// Means are for floats: integers would need rounding.
 struct ColumnMean3 {
   static constexpr int taps = 3;
   static auto at(auto a, auto b, auto c) { return ((a + b) + c) * (1 / 9.0f); }
@@ -136,7 +137,8 @@ auto filterRowEnd(In* row, int64_t width, Border border, Value value, int64_t x)
     return i == kBorderValue ? value : Value(row[i]);
   };
   if constexpr (std::is_same_v<Shape, RowSum5>) {
-    // One sum before a right end that lies in memory has two of its five in each other's place.
+    // Part of the promised bits: before a right end that lies in memory, one sum has two of its five
+    // pixels in each other's place.
     const bool mirror = border.kind == kelBorderMirror;
     if (border.right && border.kind != kelBorderReplicate && x == width - (mirror ? 2 : 1)) {
       const int other = mirror ? 2 : 3;

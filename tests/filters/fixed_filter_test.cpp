@@ -9,9 +9,11 @@ namespace {
 
 using test::Image;
 
-// A pixel's place in a region, and the region's border word.
+// A pixel's place in a region, the region's border word, and whether the destination row begins at a
+// multiple of 16 bytes.
 struct Place {
   int x, y, width, height, border;
+  bool aligned;
 };
 
 // The filters written down one value at a time: `row` makes a value of a pixel and its neighbours in a row,
@@ -40,18 +42,19 @@ void plainFilter(const Twin& twin, const Image<float>& source, KelRect region, i
     }
     for (int x = 0; x < width; ++x) {
       const float* const pixel = pixels.data() + x + reach;
-      at(0, x, y) = row == test::kNoPixel ? twin.sum * value : twin.row(pixel, {x, y, width, height, border});
+      at(0, x, y) = row == test::kNoPixel ? twin.sum * value : twin.row(pixel, {x, y, width, height, border, false});
       if (twin.row2) at(1, x, y) = twin.row2(pixel);
     }
   }
   for (int y = 0; y < height; ++y) {
+    const bool aligned = reinterpret_cast<uintptr_t>(out.at(0, y)) % 16 == 0;
     for (int x = 0; x < width; ++x) {
       float rows[10];
       for (int i = 0; i < taps; ++i) {
         rows[i] = at(0, x, y + i - reach);
         rows[taps + i] = at(1, x, y + i - reach);
       }
-      out.set(x, y, twin.column(rows, out.get(x, y), {x, y, width, height, border}));
+      out.set(x, y, twin.column(rows, out.get(x, y), {x, y, width, height, border, aligned}));
     }
   }
 }
@@ -98,10 +101,10 @@ const Twin kLaplace5Across{2, 16,
                            [](const float* p, Place) { return ((p[-2] + p[2]) + 6 * p[0]) + 4 * (p[-1] + p[1]); },
                            [](const float* r, float, Place) { return (r[0] + r[4]) - (r[2] + r[2]); }};
 
-// The destination of this test is aligned, so that only the last pixels of a row take the other order.
 const Twin kLaplace5Down{2, 0, [](const float* p, Place) { return (p[-2] + p[2]) - (p[0] + p[0]); },
                          [](const float* r, float old, Place at) {
-                           if (at.x >= at.width / 4 * 4) return old + ((6 * r[2] + (r[0] + r[4])) + 4 * (r[1] + r[3]));
+                           if (!at.aligned || at.x >= at.width / 4 * 4)
+                             return old + ((6 * r[2] + (r[0] + r[4])) + 4 * (r[1] + r[3]));
                            return old + ((r[0] + r[4]) + (4 * (r[1] + r[3]) + 6 * r[2]));
                          }};
 
@@ -126,9 +129,7 @@ template <class Column, class... Row> void check(const Twin& twin, const char* n
           const KelRect region{left, top, width, height};
           Image<float> image(left + width + (sides & 128 ? 2 : 0), top + height + (sides & 32 ? 2 : 0));
           image.randomize(uint32_t(width * height), -1, 1);
-          // Rows a multiple of 16 bytes apart.
-          Image<float> expected(width, height),
-              out(width, height, 1, {.gap = -width * 4 & 15, .shift = -width * 4 & 15});
+          Image<float> expected(width, height), out(width, height);  // at the same place in their pages
           expected.randomize(5, -1, 1);
           out.randomize(5, -1, 1);
           plainFilter(twin, image, region, border, value, expected);
