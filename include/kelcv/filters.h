@@ -8,6 +8,13 @@
 extern "C" {
 #endif
 
+/* The mean of the 3x3 or 5x5 pixels around each pixel (mask: a KelMaskCode), in place or not. The buffer
+   needs the size that the query gives. */
+
+KELCV_API KelResult keliFilterLowpassBorder_32f_C1R(const float* src, int srcStep, float* dst, int dstStep, KelSize roi,
+                                                    int mask, int border, float borderValue, uint8_t* buffer);
+KELCV_API KelResult keliFilterLowpassGetBufferSize_32f_C1R(KelSize roi, int mask, int* size);
+
 /* The horizontal half of a separable filter: pixel x of the row at ppDst[y] is the sum of pKernel[k] times the
    pixel at x - xAnchor + k, for kernelSize taps, divided by the divisor, rounded and saturated. Rows of the
    destination may lie anywhere, in a ring for instance. */
