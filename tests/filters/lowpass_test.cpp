@@ -89,21 +89,16 @@ TEST(Lowpass, MeanOfTheWindow) {
   }
 }
 
-// Rows of a small image, 1 GiB apart in memory that is never touched in between.
 TEST(Lowpass, ImagesBeyondTwoGigabytes) {
-  constexpr int step = 1 << 30, rows = 8;
-  void* const map =
-      mmap(nullptr, size_t(step) * rows, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-  ASSERT_NE(map, MAP_FAILED);
-  float* const pixels = static_cast<float*>(map);
-  const auto pixel = [&](int y) { return pixels + int64_t(step) / 4 * y; };
-  for (int y = 0; y < rows; ++y) *pixel(y) = float(9 * y * y);
+  constexpr int rows = 8;
+  const test::FarRows<float> image(rows);
+  for (int y = 0; y < rows; ++y) *image.row(y) = float(9 * y * y);
+  float* const out = image.row(0) + 64;
   const test::Buffer buffer(bufferSize({1, rows}, kelMask3x3));
-  EXPECT_EQ(keliFilterLowpassBorder_32f_C1R(pixels, step, pixels + 64, step, {1, rows}, kelMask3x3, kelBorderReplicate,
-                                            0, buffer.data()),
+  EXPECT_EQ(keliFilterLowpassBorder_32f_C1R(image.row(0), image.step, out, image.step, {1, rows}, kelMask3x3,
+                                            kelBorderReplicate, 0, buffer.data()),
             kelOk);
-  for (int y = 1; y + 1 < rows; ++y) EXPECT_FLOAT_EQ(pixel(y)[64], float(9 * y * y + 6)) << y;
-  munmap(map, size_t(step) * rows);
+  for (int y = 1; y + 1 < rows; ++y) EXPECT_FLOAT_EQ(image.row(y)[64], float(9 * y * y + 6)) << y;
 }
 
 }  // namespace
