@@ -16,7 +16,7 @@ namespace {
 
 constexpr auto inOrder = [](const auto& p) {
   auto s = p(0);
-  for (int k = 1; k < p.taps; ++k) s = s + p(k);
+  for (int64_t k = 1; k < p.taps; ++k) s = s + p(k);
   return s;
 };
 
@@ -25,7 +25,7 @@ template <class Products> auto zero(const Products& p) { return decltype(p(0)){}
 
 constexpr auto inOrderFromZero = [](const auto& p) {
   auto s = zero(p);
-  for (int k = 0; k < p.taps; ++k) s = s + p(k);
+  for (int64_t k = 0; k < p.taps; ++k) s = s + p(k);
   return s;
 };
 
@@ -43,22 +43,22 @@ constexpr auto mirrored = [](const auto& p) {
 // Any number. The taps that fill no block follow from the last one back.
 template <int Block, class Products, class AddBlock> auto inBlocks(const Products& p, AddBlock addBlock) {
   auto s = zero(p);
-  int k = 0;
+  int64_t k = 0;
   for (; k + Block <= p.taps; k += Block) s = addBlock(s, k);
-  for (int i = p.taps - 1; i >= k; --i) s = s + p(i);
+  for (int64_t i = p.taps - 1; i >= k; --i) s = s + p(i);
   return s;
 }
 constexpr auto blocksOfFour = [](const auto& p) {
-  return inBlocks<4>(p, [&](auto s, int k) { return p(k + 3) + ((p(k + 1) + p(k + 2)) + (s + p(k))); });
+  return inBlocks<4>(p, [&](auto s, int64_t k) { return p(k + 3) + ((p(k + 1) + p(k + 2)) + (s + p(k))); });
 };
 constexpr auto trees = [](const auto& p) {
-  return inBlocks<8>(p, [&](auto s, int k) {
+  return inBlocks<8>(p, [&](auto s, int64_t k) {
     const auto pair = [&](int i) { return p(k + i) + p(k + 4 + i); };
     return ((pair(0) + pair(2)) + (pair(1) + pair(3))) + s;
   });
 };
 constexpr auto chains = [](const auto& p) {
-  return inBlocks<8>(p, [&](auto s, int k) {
+  return inBlocks<8>(p, [&](auto s, int64_t k) {
     return (((s + p(k)) + (p(k + 1) + p(k + 2))) + ((p(k + 3) + p(k + 4)) + p(k + 5))) + (p(k + 6) + p(k + 7));
   });
 };
@@ -66,7 +66,7 @@ constexpr auto chains = [](const auto& p) {
 // Six taps at a time, as long as more than six are left, and then one by one.
 constexpr auto sixes = [](const auto& p) {
   auto s = zero(p);
-  int k = 0;
+  int64_t k = 0;
   for (; k < p.taps - 6; k += 6) s = s + (((((p(k) + p(k + 1)) + p(k + 2)) + p(k + 3)) + p(k + 4)) + p(k + 5));
   for (; k < p.taps; ++k) s = s + p(k);
   return s;
@@ -74,25 +74,25 @@ constexpr auto sixes = [](const auto& p) {
 
 // Eight sums side by side, joined at the end; then the taps that are left, one by one.
 constexpr auto eightSums = [](const auto& p) {
-  const int whole = p.taps & ~7;
-  const auto everyEighth = [&](int from) {
+  const int64_t whole = p.taps & ~7;
+  const auto everyEighth = [&](int64_t from) {
     auto s = zero(p);
-    for (int k = from; k < whole; k += 8) s = s + p(k);
+    for (int64_t k = from; k < whole; k += 8) s = s + p(k);
     return s;
   };
   const auto pair = [&](int i) { return everyEighth(i) + everyEighth(i + 4); };
   auto s = (pair(1) + pair(3)) + (pair(0) + pair(2));
-  for (int k = whole; k < p.taps; ++k) s = s + p(k);
+  for (int64_t k = whole; k < p.taps; ++k) s = s + p(k);
   return s;
 };
 
 // --- Engine ---
 
 template <class Pixel, class Weight> struct Products {
-  int taps;
+  int64_t taps;
   Pixel pixel;
   Weight weight;
-  auto operator()(int k) const { return pixel(k) * weight(k); }
+  auto operator()(int64_t k) const { return pixel(k) * weight(k); }
 };
 
 // A part of a row, to be filled from left to right. Taps is 3 or 5 or, for any other number, 0.
@@ -103,21 +103,17 @@ template <class Arithmetic, int Channels, int Taps> class Run {
 
   int64_t left;  // pixels
 
-  Run(const Arithmetic& arithmetic, const Source* kernel, int taps, const Source* window, Target* out, int64_t pixels)
-      : left(pixels), arithmetic_(arithmetic), kernel_(kernel), taps_(Taps ? Taps : taps), window_(window), out_(out) {}
+  Run(const Arithmetic& arithmetic, const Source* kernel, int64_t taps, const Source* window, Target* out,
+      int64_t pixels)
+      : left(pixels), arithmetic_(arithmetic), kernel_(kernel), taps_(taps), window_(window), out_(out) {}
 
   template <class Order> void fill(int64_t pixels, Order order) {
-    int64_t n = pixels * Channels;
-    n = fillVectors<4>(n, order);
-    n = fillVectors<1>(n, order);
-    for (; n > 0; --n) {
-      Target values[4];  // only the first means something
-      arithmetic_.write(order(products([&](int k) { return Floats{float(*anywhere(window_ + k * Channels))}; })),
-                        values);
-      *anywhere(out_) = values[0];
-      ++window_, ++out_;
-    }
-    left -= pixels;
+    const int64_t n = pixels * Channels;
+    if constexpr (std::is_same_v<Source, float>)
+      fillFrom(window_, out_, n, order);
+    else
+      fillConverted(n, order);
+    window_ += n, out_ += n, left -= pixels;
   }
   template <class Order> void fillRest(Order order) { fill(left, order); }
 
@@ -131,27 +127,68 @@ template <class Arithmetic, int Channels, int Taps> class Run {
   }
 
  private:
-  template <class Pixel> auto products(Pixel pixel) const {
-    const auto weight = [this](int k) { return arithmetic_.weight(*anywhere(kernel_ + k)); };
-    return Products<Pixel, decltype(weight)>{taps_, pixel, weight};
+  // A piece of the row is converted to floats once and then read for every tap, unless the taps alone would
+  // fill it.
+  template <class Order> void fillConverted(int64_t n, Order order) const {
+    float piece[1024];
+    const int64_t beyond = (taps_ - 1) * Channels, step = 1024 - beyond;
+    if (step < 512) return fillFrom(window_, out_, n, order);
+    for (int64_t i = 0; i < n; i += step) {
+      const int64_t count = std::min(step, n - i);
+      std::copy_n(anywhere(window_ + i), count + beyond, piece);
+      fillFrom(piece, out_ + i, count, order);
+    }
   }
 
-  // Inlined whole ("flatten"): only then do the vectors of a group become registers.
-  template <int Width, class Order> [[gnu::flatten]] int64_t fillVectors(int64_t n, Order order) {
-    for (; n >= 4 * Width; n -= 4 * Width, window_ += 4 * Width, out_ += 4 * Width) {
-      const auto sums = order(products([&](int k) {
-        Group<Floats, Width> group;
-        for (int i = 0; i < Width; ++i) group.part[i] = arithmetic_.read(window_ + k * Channels + 4 * i);
+  template <class Value, class Order> void fillFrom(const Value* window, Target* out, int64_t n, Order order) const {
+    constexpr int many = Taps ? 8 : 32;
+    if (n >= many)
+      fillValues<many>(window, out, n, order);
+    else if (n >= 4)
+      fillValues<4>(window, out, n, order);
+    else
+      fillValues<1>(window, out, n, order);
+  }
+
+  // `Width` values at a time, of which the last ones may overlap those before them. Inlined whole ("flatten"):
+  // only then do the vectors of a group become registers.
+  template <int Width, class Value, class Order>
+  [[gnu::flatten, gnu::noinline]] void fillValues(const Value* window, Target* out, int64_t n, Order order) const {
+    Floats weights[Taps + 1];
+    for (int k = 0; k < Taps; ++k) weights[k] = arithmetic_.weight(*anywhere(kernel_ + k));
+    const auto weight = [&, kernel = kernel_](int64_t k) {
+      return Taps ? weights[k] : arithmetic_.weight(*anywhere(kernel + k));
+    };
+    const Arithmetic arithmetic = arithmetic_;  // a copy, which no write to `out` can change
+    for (int64_t i = 0; i < n; i += Width) {
+      const int64_t x = std::min(i, n - Width);
+      const auto pixel = [&](int64_t k) {
+        const Value* const p = window + x + k * Channels;
+        Group<Floats, (Width + 3) / 4> group;
+        for (int v = 0; v < (Width + 3) / 4; ++v) {
+          if constexpr (Width == 1)
+            group.part[v] = Floats{float(*anywhere(p))};
+          else if constexpr (std::is_same_v<Value, float>)
+            group.part[v] = load<Floats>(p + 4 * v);
+          else
+            group.part[v] = arithmetic.read(p + 4 * v);
+        }
         return group;
-      }));
-      for (int i = 0; i < Width; ++i) arithmetic_.write(sums.part[i], out_ + 4 * i);
+      };
+      const auto sums = order(Products<decltype(pixel), decltype(weight)>{Taps ? Taps : taps_, pixel, weight});
+      if constexpr (Width == 1) {
+        Target values[4];  // only the first means something
+        arithmetic.write(sums.part[0], values);
+        *anywhere(out + x) = values[0];
+      } else {
+        for (int v = 0; v < Width / 4; ++v) arithmetic.write(sums.part[v], out + x + 4 * v);
+      }
     }
-    return n;
   }
 
   const Arithmetic arithmetic_;
   const Source* const kernel_;
-  const int taps_;
+  const int64_t taps_;
   const Source* window_;
   Target* out_;
 };
