@@ -47,19 +47,24 @@ template <class Src, class Dst, class Tap, int Channels> struct RowFilter {
     const int64_t width = size.width, beyond = kernelSize - 1;
     const int64_t first = std::min<int64_t>(anchor, width);                  // output of the middle
     const int64_t last = std::max<int64_t>(first, width - beyond + anchor);  // output behind it
-    const Border sides(border);
     for (int y = 0; y < size.height; ++y) {
       const Src* const row = src.from(y, 0).first();
       Dst* const out = rows[y];
       const auto end = [&](Part part, int64_t from, int64_t to) {
         if (from == to) return;
-        extendRow<Channels * sizeof(Src)>(row, width, sides, borderValue, from - anchor, to - from + beyond, scratch);
+        extend(row, from - anchor, to - from + beyond, scratch);
         filter(part, scratch, out + from * Channels, to - from);
       };
       end(left, 0, first);
       if (first < last) filter(middle, row + (first - anchor) * Channels, out + first * Channels, last - first);
       end(right, last, width);
     }
+  }
+
+ private:
+  // By itself, so that there is one for all the loops that filters of one type consist of.
+  [[gnu::noinline]] void extend(const Src* row, int64_t first, int64_t count, Src* out) const {
+    extendRow<Channels * sizeof(Src)>(row, size.width, Border(border), borderValue, first, count, out);
   }
 };
 
