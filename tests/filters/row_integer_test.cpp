@@ -127,21 +127,31 @@ testing::AssertionResult check(Run run, int width, const Kernel& kernel, int bor
                                    << ", border " << border << ", width " << width << ", round " << round << ")";
 }
 
-// Taps of every size, so that sums of 16-bit products fit into 32 bits or not, and floats or not; with a divisor
-// that keeps most results in range.
+// Taps of many magnitudes, because it depends on them how sums are made; with a divisor that keeps most results in
+// range.
 Kernel makeKernel(int n, int anchor, int round) {
   std::mt19937 random{uint32_t(round)};
+  const auto oneOf = [&](auto... choices) { return std::array{choices...}[random() % sizeof...(choices)]; };
   Kernel kernel{{}, anchor, 1};
-  const int most = std::array{3, 300, 65534 / n, 32767}[size_t(round % 4)];
-  int sum = 0;
-  for (int k = 0; k < n; ++k) kernel.taps.push_back(int16_t(int(random() % uint32_t(2 * most + 1)) - most));
-  if (round % 3 == 0) {
+  const int most = oneOf(3, 128 / n + 1, 512 / n + 1, 65535 / n + 1, 32767);
+  for (int k = 0; k < n; ++k)
+    kernel.taps.push_back(int16_t(std::min(int(random() % uint32_t(2 * most + 1)) - most, 32767)));
+  if (oneOf(0, 0, 1)) {
     for (int k = 0; k < n / 2; ++k) kernel.taps[size_t(n - 1 - k)] = kernel.taps[size_t(k)];
   }
-  if (round % 11 == 0) kernel.taps[size_t(round % n)] = -32768;
+  if (oneOf(0, 0, 0, 0, 0, 1)) kernel.taps[random() % size_t(n)] = -32768;
+  int sum = 0;
   for (const int tap : kernel.taps) sum += std::abs(tap);
-  kernel.divisor = std::array{1, 2, -sum / 2 - 1, sum / 3 + 1, sum + 1}[size_t(round % 5)];
+  kernel.divisor = oneOf(1, 2, -sum / 2 - 1, sum / 3 + 1, sum + 1);
   return kernel;
+}
+
+testing::AssertionResult checkAll(int width, const Kernel& kernel, int border, int round) {
+  auto result = check<1, uint8_t>(keliFilterRowBorderPipeline_8u16s_C1R, width, kernel, border, round);
+  if (result) result = check<3, uint8_t>(keliFilterRowBorderPipeline_8u16s_C3R, width, kernel, border, round);
+  if (result) result = check<1, int16_t>(keliFilterRowBorderPipeline_16s_C1R, width, kernel, border, round);
+  if (result) result = check<3, int16_t>(keliFilterRowBorderPipeline_16s_C3R, width, kernel, border, round);
+  return result;
 }
 
 TEST(IntegerRows, EveryKernelAnchorWidthAndBorder) {
@@ -151,16 +161,126 @@ TEST(IntegerRows, EveryKernelAnchorWidthAndBorder) {
     for (int anchor = 0; anchor < n; ++anchor) {
       for (const int width :
            {1, 2, n - 1, n, n + 1, n + 2, n + 3, n + 6, n + 7, n + 8, n + 14, n + 15, n + 16, n + 37}) {
-        if (width < 1 || (test::kSanitized && ++round % 4 != 0)) continue;
         ++round;
-        const Kernel kernel = makeKernel(n, anchor, round);
-        const int border = borders[round % 9];
-        ASSERT_TRUE((check<1, uint8_t>(keliFilterRowBorderPipeline_8u16s_C1R, width, kernel, border, round)));
-        ASSERT_TRUE((check<3, uint8_t>(keliFilterRowBorderPipeline_8u16s_C3R, width, kernel, border, round)));
-        ASSERT_TRUE((check<1, int16_t>(keliFilterRowBorderPipeline_16s_C1R, width, kernel, border, round)));
-        ASSERT_TRUE((check<3, int16_t>(keliFilterRowBorderPipeline_16s_C3R, width, kernel, border, round)));
+        if (width < 1 || (test::kSanitized && round % 5 != 0)) continue;
+        ASSERT_TRUE(checkAll(width, makeKernel(n, anchor, round), borders[round % 9], round));
       }
     }
+  }
+}
+
+// Sums beyond 32 bits, and windows longer than a piece of the row that is worked on at a time.
+TEST(IntegerRows, LongKernelsAndRows) {
+  const auto alike = [](int n, int tap, int divisor) {
+    return Kernel{std::vector<int16_t>(size_t(n), int16_t(tap)), n / 3, divisor};
+  };
+  for (const int n : {258, 300, 700}) {
+    EXPECT_TRUE(checkAll(n + 40, alike(n, 32767, n * 32767), kelBorderMirror, n));
+    EXPECT_TRUE(checkAll(n + 40, alike(n, -32768, 1), kelBorderMirror, n));
+    EXPECT_TRUE(checkAll(n / 2, alike(n, 1, n), kelBorderMirror, n));
+  }
+  for (int n = 3; n <= 9; ++n) EXPECT_TRUE(checkAll(2500, alike(n, 32767, n * 32767), kelBorderReplicate, n));
+}
+
+TEST(IntegerRows, KnownValues) {
+  using Row = std::vector<int16_t>;
+  const struct {
+    Row taps;
+    int anchor, divisor;
+    uint8_t pixel;
+    Row row;
+  } cases[] = {
+      // Halves are rounded to even inside the row, and toward zero at its ends.
+      {{1, 1, 1, 1, 1}, 2, 2, 3, {7, 7, 8, 8, 8, 8, 8, 8, 8, 7, 7}},
+      {{-1, -1, -1, -1, -1}, 2, 2, 3, {-7, -7, -8, -8, -8, -8, -8, -8, -8, -7, -7}},
+      {{1, 1, 1, 1, 1}, 2, 2, 3, {7, 7, 7, 7}},
+      {{1, 1, 1}, 1, 2, 5, {8, 8, 8, 8}},
+      {{128}, 0, 1, 2, {256, 256}},  // one more than fits into a signed byte
+      {{-128}, 0, 1, 255, {-32640}},
+  };
+  for (const auto& c : cases) {
+    const int width = int(c.row.size()), n = int(c.taps.size());
+    const std::vector<uint8_t> source(size_t(width), c.pixel);
+    Row out(size_t(width), 0);
+    int16_t* const row = out.data();
+    uint8_t buffer[36 * 5 + 144];
+    EXPECT_EQ(keliFilterRowBorderPipeline_8u16s_C1R(source.data(), width, &row, {width, 1}, c.taps.data(), n, c.anchor,
+                                                    1, 0, c.divisor, buffer),
+              kelOk);
+    EXPECT_EQ(out, c.row);
+  }
+
+  // With three channels and no kernel of 3 or 5 taps, the middle is rounded in groups of four pixels.
+  const std::vector<uint8_t> source(30, 3);
+  const int16_t taps[] = {1, 1, 1, 1};
+  const uint8_t value[3] = {};
+  Row out(30);
+  int16_t* const row = out.data();
+  uint8_t buffer[60 * 4 + 144];
+  EXPECT_EQ(keliFilterRowBorderPipeline_8u16s_C3R(source.data(), 30, &row, {10, 1}, taps, 4, 1, 1, value, 8, buffer),
+            kelOk);
+  for (int i = 0; i < 30; ++i) EXPECT_EQ(out[size_t(i)], i >= 3 && i < 15 ? 2 : 1) << i;
+}
+
+// --- Arguments ---
+
+TEST(IntegerRows, ChecksInOrder) {
+  const int16_t source[6] = {}, taps[3] = {}, value[3] = {};
+  const uint8_t bytes[6] = {};
+  int16_t out[6];
+  int16_t* const rows[2] = {out, nullptr};
+  uint8_t buffer[324];
+  const auto run = [&](int step, KelSize size, int n, int anchor, int border, const int16_t* borderValue, int divisor) {
+    return keliFilterRowBorderPipeline_16s_C3R(source, step, rows, size, taps, n, anchor, border, borderValue, divisor,
+                                               buffer);
+  };
+  EXPECT_EQ(run(0, {0, 2}, 0, 3, 2, nullptr, 0), kelErrSize);
+  EXPECT_EQ(run(0, {2, 2}, 0, 3, 2, value, 0), kelErrNullPtr);
+  EXPECT_EQ(run(0, {2, 1}, 0, 3, 1, nullptr, 0), kelErrNullPtr);
+  EXPECT_EQ(run(0, {2, 1}, 0, 3, 2, value, 0), kelErrSize);
+  EXPECT_EQ(run(0, {2, 1}, 3, 3, 2, value, 0), kelErrAnchor);
+  EXPECT_EQ(run(0, {2, 1}, 3, -1, 2, value, 0), kelErrAnchor);
+  EXPECT_EQ(run(11, {2, 1}, 3, 1, 2, value, 0), kelErrStep);
+  EXPECT_EQ(run(13, {2, 1}, 3, 1, 2, value, 0), kelErrStepMultiple);
+  EXPECT_EQ(run(12, {1 << 30, 1}, 3, 1, 1, value, 1), kelErrStep);  // 6 * 2^30 bytes to a row
+  EXPECT_EQ(run(12, {2, 1}, 3, 1, 1, value, 1), kelOk);
+
+  // Where both the border and the divisor are wrong, it depends on the filter which one is complained of.
+  EXPECT_EQ(run(12, {2, 1}, 3, 1, 2, value, 0), kelErrBorder);
+  EXPECT_EQ(run(12, {2, 1}, 3, 1, 1, value, 0), kelErrBadArg);
+  const KelSize one{2, 1};
+  EXPECT_EQ(keliFilterRowBorderPipeline_16s_C1R(source, 4, rows, one, taps, 3, 1, 2, 0, 0, buffer), kelErrBadArg);
+  EXPECT_EQ(keliFilterRowBorderPipeline_8u16s_C1R(bytes, 3, rows, one, taps, 3, 1, 2, 0, 0, buffer), kelErrBorder);
+  EXPECT_EQ(keliFilterRowBorderPipeline_8u16s_C3R(bytes, 7, rows, one, taps, 3, 1, 2, bytes, 0, buffer), kelErrBadArg);
+}
+
+TEST(RowBufferSizes, AllFilters) {
+  const struct {
+    KelResult (*query)(KelSize, int32_t, int32_t*);
+    int three, largest;  // size for three taps; the longest kernel whose size can be told
+  } cases[] = {
+      {keliFilterRowBorderPipelineGetBufferSize_16s_C1R, 256, 44739240},
+      {keliFilterRowBorderPipelineGetBufferSize_16s_C3R, 216, 53687088},
+      {keliFilterRowBorderPipelineGetBufferSize_16u_C1R, 224, 44739240},
+      {keliFilterRowBorderPipelineGetBufferSize_16u_C3R, 416, 19173960},
+      {keliFilterRowBorderPipelineGetBufferSize_32f_C1R, 288, 33554430},
+      {keliFilterRowBorderPipelineGetBufferSize_32f_C3R, 672, 11184810},
+      {keliFilterRowBorderPipelineGetBufferSize_8u16s_C1R, 252, 59652319},
+      {keliFilterRowBorderPipelineGetBufferSize_8u16s_C3R, 324, 35791391},
+      {keliFilterRowBorderPipelineGetBufferSize_Low_16s_C1R, 168, 89478481},
+      {keliFilterRowBorderPipelineGetBufferSize_Low_16s_C3R, 720, 10324440},
+  };
+  for (const auto& c : cases) {
+    int32_t size = -1;
+    EXPECT_EQ(c.query({0, 1}, 3, nullptr), kelErrNullPtr);
+    EXPECT_EQ(c.query({0, 1}, 3, &size), kelErrSize);
+    EXPECT_EQ(c.query({1, 0}, 3, &size), kelErrSize);
+    EXPECT_EQ(c.query({1, 1}, 0, &size), kelErrSize);
+    EXPECT_EQ(c.query({1, 1}, c.largest + 1, &size), kelErrSizeTooLarge);
+    EXPECT_EQ(size, -1);
+    EXPECT_EQ(c.query({1, 1}, c.largest, &size), kelOk);
+    EXPECT_EQ(c.query({1, 1}, 3, &size), kelOk);
+    EXPECT_EQ(size, c.three);
   }
 }
 
