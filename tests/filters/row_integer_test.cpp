@@ -85,46 +85,48 @@ constexpr auto sizeFunction(int16_t, int channels) {
                        : keliFilterRowBorderPipelineGetBufferSize_16s_C3R;
 }
 
-// Filters two rows of the given width and compares every value with its definition.
+// Filters an image of the given size and compares every value with its definition. The last row of the destination
+// gets the first row of the source.
 template <int Channels, class T, class Run>
-testing::AssertionResult check(Run run, int width, const Kernel& kernel, int border, int round) {
-  const int n = kernel.size();
+testing::AssertionResult check(Run run, KelSize size, const Kernel& kernel, int border, int round) {
+  const int n = kernel.size(), width = size.width;
   // Pixels beyond a row exist only where the border word says so.
   const int left = border & 64 ? n : 0, right = border & 128 ? n : 0;
-  const KelRect region{left, 0, width, 2};
-  Image<T> image(left + width + right, 2, Channels,
+  const KelRect region{left, 0, width, size.height};
+  Image<T> image(left + width + right, size.height, Channels,
                  {.gap = int(sizeof(T)) * (round % 4), .shift = round % 5, .atStart = round % 2 == 0});
   image.randomize(uint32_t(round));
   const T borderValue[3] = {T(-20000), 30, 77};
 
-  int32_t size = 0;
-  EXPECT_EQ(sizeFunction(T(), Channels)({width, 2}, n, &size), kelOk);
-  const test::Buffer buffer(size, round % 70 - 6);
-  Image<int16_t> out(width, 2, Channels, {.gap = round % 3, .shift = round % 7});
-  int16_t* const rows[] = {out.at(0, 1), out.at(0, 0)};
-  KelResult status;
-  if constexpr (Channels == 1) {
-    status = run(image.at(left), image.step, rows, {width, 2}, kernel.taps.data(), n, kernel.anchor, border,
-                 borderValue[0], kernel.divisor, buffer.data());
-  } else {
-    status = run(image.at(left), image.step, rows, {width, 2}, kernel.taps.data(), n, kernel.anchor, border,
-                 borderValue, kernel.divisor, buffer.data());
-  }
-  EXPECT_EQ(status, kelOk);
+  int32_t bytes = 0;
+  EXPECT_EQ(sizeFunction(T(), Channels)(size, n, &bytes), kelOk);
+  const test::Buffer buffer(bytes, round % 70 - 6);
+  Image<int16_t> out(width, size.height, Channels, {.gap = round % 3, .shift = round % 7});
+  std::vector<int16_t*> rows;
+  for (int y = size.height; y-- > 0;) rows.push_back(out.at(0, y));
+  const auto filter = [&](auto value) {
+    return run(image.at(left), image.step, rows.data(), size, kernel.taps.data(), n, kernel.anchor, border, value,
+               kernel.divisor, buffer.data());
+  };
+  if constexpr (Channels == 1)
+    EXPECT_EQ(filter(borderValue[0]), kelOk);
+  else
+    EXPECT_EQ(filter(&borderValue[0]), kelOk);
 
   const int first = std::min(kernel.anchor, width), last = std::max(first, width - n + 1 + kernel.anchor);
-  Image<int16_t> expected(width, 2, Channels);
+  Image<int16_t> expected(width, size.height, Channels);
   std::vector<T> x(size_t(n), T{});
   expected.fill([&](int i, int y, int c) {
     for (int k = 0; k < n; ++k) {
-      x[size_t(k)] = test::borderedPixel(image, region, border, borderValue, i - kernel.anchor + k, 1 - y, c);
+      x[size_t(k)] =
+          test::borderedPixel(image, region, border, borderValue, i - kernel.anchor + k, size.height - 1 - y, c);
     }
     if (i < first) return value(kernel, x.data(), Channels, false, i, first);
     if (i < last) return value(kernel, x.data(), Channels, true, i - first, last - first);
     return value(kernel, x.data(), Channels, false, i - last, width - last);
   });
   return test::same(expected, out) << " (" << n << " taps, anchor " << kernel.anchor << ", divisor " << kernel.divisor
-                                   << ", border " << border << ", width " << width << ", round " << round << ")";
+                                   << ", border " << border << ", round " << round << ")";
 }
 
 // Taps of many magnitudes, because it depends on them how sums are made; with a divisor that keeps most results in
@@ -146,11 +148,11 @@ Kernel makeKernel(int n, int anchor, int round) {
   return kernel;
 }
 
-testing::AssertionResult checkAll(int width, const Kernel& kernel, int border, int round) {
-  auto result = check<1, uint8_t>(keliFilterRowBorderPipeline_8u16s_C1R, width, kernel, border, round);
-  if (result) result = check<3, uint8_t>(keliFilterRowBorderPipeline_8u16s_C3R, width, kernel, border, round);
-  if (result) result = check<1, int16_t>(keliFilterRowBorderPipeline_16s_C1R, width, kernel, border, round);
-  if (result) result = check<3, int16_t>(keliFilterRowBorderPipeline_16s_C3R, width, kernel, border, round);
+testing::AssertionResult checkAll(KelSize size, const Kernel& kernel, int border, int round) {
+  auto result = check<1, uint8_t>(keliFilterRowBorderPipeline_8u16s_C1R, size, kernel, border, round);
+  if (result) result = check<3, uint8_t>(keliFilterRowBorderPipeline_8u16s_C3R, size, kernel, border, round);
+  if (result) result = check<1, int16_t>(keliFilterRowBorderPipeline_16s_C1R, size, kernel, border, round);
+  if (result) result = check<3, int16_t>(keliFilterRowBorderPipeline_16s_C3R, size, kernel, border, round);
   return result;
 }
 
@@ -163,7 +165,7 @@ TEST(IntegerRows, EveryKernelAnchorWidthAndBorder) {
            {1, 2, n - 1, n, n + 1, n + 2, n + 3, n + 6, n + 7, n + 8, n + 14, n + 15, n + 16, n + 37}) {
         ++round;
         if (width < 1 || (test::kSanitized && round % 5 != 0)) continue;
-        ASSERT_TRUE(checkAll(width, makeKernel(n, anchor, round), borders[round % 9], round));
+        ASSERT_TRUE(checkAll({width, 2}, makeKernel(n, anchor, round), borders[round % 9], round));
       }
     }
   }
@@ -175,11 +177,39 @@ TEST(IntegerRows, LongKernelsAndRows) {
     return Kernel{std::vector<int16_t>(size_t(n), int16_t(tap)), n / 3, divisor};
   };
   for (const int n : {258, 300, 700}) {
-    EXPECT_TRUE(checkAll(n + 40, alike(n, 32767, n * 32767), kelBorderMirror, n));
-    EXPECT_TRUE(checkAll(n + 40, alike(n, -32768, 1), kelBorderMirror, n));
-    EXPECT_TRUE(checkAll(n / 2, alike(n, 1, n), kelBorderMirror, n));
+    EXPECT_TRUE(checkAll({n + 40, 2}, alike(n, 32767, n * 32767), kelBorderMirror, n));
+    EXPECT_TRUE(checkAll({n + 40, 2}, alike(n, -32768, 1), kelBorderMirror, n));
+    EXPECT_TRUE(checkAll({n / 2, 2}, alike(n, 1, n), kelBorderMirror, n));
   }
-  for (int n = 3; n <= 9; ++n) EXPECT_TRUE(checkAll(2500, alike(n, 32767, n * 32767), kelBorderReplicate, n));
+}
+
+// Sums of floats are added in a fixed order. Another one changes one result in a thousand, so here are many, and
+// large ones.
+TEST(IntegerRows, EveryBit) {
+  std::mt19937 random{1};
+  std::vector<std::vector<int16_t>> kernels{{30000, -30000, 5534},
+                                            {30000, -30000, 5535},
+                                            {9000, 30000, -20000, 6535},
+                                            {30001, 12345, 30001},
+                                            {-29007, 20001, -29007}};
+  for (int n = 3; n <= 9; ++n) {
+    for (const int most : {2000 / n, 65000 / n, 32767, 32767, 32767}) {
+      std::vector<int16_t> taps;
+      for (int k = 0; k < n; ++k) taps.push_back(int16_t(int(random() % uint32_t(2 * most)) - most));
+      kernels.push_back(taps);
+      for (int k = 0; k < n / 2; ++k) taps[size_t(n - 1 - k)] = taps[size_t(k)];
+      kernels.push_back(taps);
+    }
+  }
+  int round = 0;
+  for (const auto& taps : kernels) {
+    int sum = 0;
+    for (const int tap : taps) sum += std::abs(tap);
+    if (test::kSanitized && ++round % 5 != 0) continue;
+    EXPECT_TRUE(checkAll({1500, 1}, {taps, 1, sum / 2 + 1}, kelBorderReplicate, ++round));
+    // The last few values of a row have an order of their own.
+    EXPECT_TRUE(checkAll({int(taps.size()) + 7, 300}, {taps, 0, sum / 2 + 1}, kelBorderReplicate, ++round));
+  }
 }
 
 TEST(IntegerRows, KnownValues) {
