@@ -8,6 +8,13 @@
 extern "C" {
 #endif
 
+/* The mean of the 3x3 or 5x5 pixels around each pixel (mask: a KelMaskCode), in place or not. The buffer
+   needs the size that the query gives. */
+
+KELCV_API KelResult keliFilterLowpassBorder_32f_C1R(const float* src, int srcStep, float* dst, int dstStep, KelSize roi,
+                                                    int mask, int border, float borderValue, uint8_t* buffer);
+KELCV_API KelResult keliFilterLowpassGetBufferSize_32f_C1R(KelSize roi, int mask, int* size);
+
 /* The horizontal half of a separable filter: pixel x of the row at ppDst[y] is the sum of pKernel[k] times the
    pixel at x - xAnchor + k, for kernelSize taps, divided by the divisor, rounded and saturated. Rows of the
    destination may lie anywhere, in a ring for instance. */
@@ -28,6 +35,23 @@ KELCV_API KelResult keliFilterRowBorderPipeline_16s_C3R(const int16_t* pSrc, int
                                                         KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
                                                         int32_t xAnchor, KelBorderKind borderType,
                                                         const int16_t* pBorderValue, int32_t divisor, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterRowBorderPipeline_16u_C1R(const uint16_t* pSrc, int32_t srcStep, uint16_t* const* ppDst,
+                                                        KelSize roiSize, const uint16_t* pKernel, int32_t kernelSize,
+                                                        int32_t xAnchor, KelBorderKind borderType, uint16_t borderValue,
+                                                        int32_t divisor, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterRowBorderPipeline_16u_C3R(const uint16_t* pSrc, int32_t srcStep, uint16_t* const* ppDst,
+                                                        KelSize roiSize, const uint16_t* pKernel, int32_t kernelSize,
+                                                        int32_t xAnchor, KelBorderKind borderType,
+                                                        const uint16_t* pBorderValue, int32_t divisor,
+                                                        uint8_t* pBuffer);
+KELCV_API KelResult keliFilterRowBorderPipeline_32f_C1R(const float* pSrc, int32_t srcStep, float* const* ppDst,
+                                                        KelSize roiSize, const float* pKernel, int32_t kernelSize,
+                                                        int32_t xAnchor, KelBorderKind borderType, float borderValue,
+                                                        uint8_t* pBuffer);
+KELCV_API KelResult keliFilterRowBorderPipeline_32f_C3R(const float* pSrc, int32_t srcStep, float* const* ppDst,
+                                                        KelSize roiSize, const float* pKernel, int32_t kernelSize,
+                                                        int32_t xAnchor, KelBorderKind borderType,
+                                                        const float* pBorderValue, uint8_t* pBuffer);
 
 /* The same in 16-bit arithmetic, faster and coarser: sums wrap, and quotients are rounded down. */
 KELCV_API KelResult keliFilterRowBorderPipeline_Low_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* const* ppDst,

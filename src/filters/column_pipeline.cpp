@@ -14,40 +14,13 @@
 #include "core/simd.h"
 #include "filters/low_precision.h"
 #include "filters/pipeline_sizes.h"
+#include "filters/weighted_sums.h"
 #include "kelcv/filters.h"
 
 namespace kel {
 namespace {
 
 // --- Arithmetic: how values are read, weighted and written, a vector at a time ---
-
-struct FloatSums {
-  using Source = float;
-  using Target = float;
-  using Vector = Floats;
-
-  explicit FloatSums(int) {}
-  Floats read(const float* p) const { return load<Floats>(p); }
-  Floats weight(float tap) const { return spread(tap); }
-  void write(Floats sum, float* out) const { store(out, sum); }
-};
-
-// 16-bit sums are formed in floats and multiplied by the reciprocal of the divisor. A sum above the
-// range of 32-bit integers must be cut off before it is rounded; one below it saturates as it should.
-struct WordSums {
-  using Source = uint16_t;
-  using Target = uint16_t;
-  using Vector = Floats;
-  Floats reciprocal;
-
-  explicit WordSums(int divisor) : reciprocal(spread(1 / float(divisor))) {}
-  Floats read(const uint16_t* p) const { return toFloats(lowInts(load8Bytes<Words>(p))); }
-  Floats weight(uint16_t tap) const { return spread(float(tap)); }
-  void write(Floats sum, uint16_t* out) const {
-    const Ints rounded = roundToInts(minimum(sum * reciprocal, spread(65535.0f)));
-    store8Bytes(out, saturateToWords(rounded, rounded));
-  }
-};
 
 // Here it is the taps that are multiplied.
 template <class Out> struct ShortSums {
@@ -119,20 +92,6 @@ auto sum(int taps, const Row& row, const Weight& weight) {
 }
 
 // --- Engine ---
-
-// Vectors that are weighted and added side by side, as if they were one.
-template <class Vector, int N> struct Group {
-  Vector part[N];
-
-  friend Group operator+(Group a, const Group& b) {
-    for (int i = 0; i < N; ++i) a.part[i] = a.part[i] + b.part[i];
-    return a;
-  }
-  friend Group operator*(Group a, Vector weight) {
-    for (int i = 0; i < N; ++i) a.part[i] = a.part[i] * weight;
-    return a;
-  }
-};
 
 template <class Arithmetic> class Columns {
  public:

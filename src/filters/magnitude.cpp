@@ -13,15 +13,15 @@ namespace {
 // Double precision makes this exact: the root of a 32-bit sum is a tie or much farther from one than a
 // double errs. The rounding is named in the instruction, so that the caller's mode does not matter.
 Shorts scaledLengths(Shorts x, Shorts y, double factor) {
-  const auto twoLengths = [=](__m128i squares) {
+  const auto twoLengths = [=](Doubles squares) {
     // The largest sum, 2^31, has wrapped to its negative.
-    const __m128d sum = _mm_andnot_pd(_mm_set1_pd(-0.0), _mm_cvtepi32_pd(squares));
+    const __m128d sum = _mm_andnot_pd(_mm_set1_pd(-0.0), (__m128d)squares);
     const __m128d length = _mm_min_pd(_mm_mul_pd(_mm_sqrt_pd(sum), _mm_set1_pd(factor)), _mm_set1_pd(32767));
     return _mm_cvttpd_epi32(_mm_round_pd(length, _MM_FROUND_TO_NEAREST_INT | _MM_FROUND_NO_EXC));
   };
   const auto fourLengths = [=](Shorts pairs) {
-    const __m128i squares = (__m128i)dotPairs(pairs, pairs);
-    return (Ints)_mm_unpacklo_epi64(twoLengths(squares), twoLengths(_mm_unpackhi_epi64(squares, squares)));
+    const Ints squares = dotPairs(pairs, pairs);
+    return (Ints)_mm_unpacklo_epi64(twoLengths(lowDoubles(squares)), twoLengths(highDoubles(squares)));
   };
   return saturateToShorts(fourLengths(zipLow(x, y)), fourLengths(zipHigh(x, y)));
 }
@@ -59,7 +59,6 @@ KelResult Magnitude_32f(const float* x, const float* y, float* dst, int32_t len)
   int64_t piece = ((-reinterpret_cast<uintptr_t>(dst) & 15) + 3) / 4;
   for (int64_t done = 0; done < len; done += piece, piece = 1024) {
     piece = std::min(piece, len - done);
-#pragma GCC ivdep  // in place or apart, but never shifted
     for (int64_t i = done; i < done + piece; ++i) sums[i] = a[i] * a[i] + b[i] * b[i];
     SqrtKernel_32f(dst + done, dst + done, piece);
   }

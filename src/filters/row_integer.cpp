@@ -11,6 +11,7 @@
 #include "core/numbers.h"
 #include "core/scratch.h"
 #include "filters/row_pipeline.h"
+#include "filters/weighted_sums.h"
 #include "kelcv/filters.h"
 
 namespace kel {
@@ -171,25 +172,11 @@ struct GroupedSums {
   }
 };
 
-// Vectors that are weighted and added side by side, as if they were one.
-template <int N> struct FloatGroup {
-  Floats part[N] = {};
-
-  friend FloatGroup operator+(FloatGroup a, const FloatGroup& b) {
-    for (int i = 0; i < N; ++i) a.part[i] += b.part[i];
-    return a;
-  }
-  friend FloatGroup operator*(FloatGroup a, Floats weight) {
-    for (int i = 0; i < N; ++i) a.part[i] *= weight;
-    return a;
-  }
-};
-
 inline Floats readFloats(const float* p) { return load<Floats>(p); }
 inline Floats readFloats(const int16_t* p) { return toFloats(lowInts(load8Bytes<Shorts>(p))); }
 
 // Sums of floats, whose taps were divided beforehand.
-template <int Channels, int Taps, bool Symmetric> struct FloatSums {
+template <int Channels, int Taps, bool Symmetric> struct InexactSums {
   static constexpr int kWidth = 4;
   const Floats* weights;
   int64_t taps;
@@ -218,11 +205,11 @@ template <int Channels, int Taps, bool Symmetric> struct FloatSums {
   // All that is called here must be inlined (flatten): only then do the groups become registers.
   template <bool Usual, int N, class Value> [[gnu::flatten]] void make(const Value* p, int16_t* out) const {
     const auto x = [&](int64_t k) {
-      FloatGroup<N> values;
+      Group<Floats, N> values;
       for (int i = 0; i < N; ++i) values.part[i] = readFloats(p + k * Channels + i * kWidth);
       return values;
     };
-    const FloatGroup<N> sum = add<Usual>(x, [&](int64_t k) { return x(k) * weights[k]; });
+    const Group<Floats, N> sum = add<Usual>(x, [&](int64_t k) { return x(k) * weights[k]; });
     // A sum above the range of 32-bit integers must be cut off before; one below it saturates as it should.
     for (int i = 0; i < N; ++i) {
       const Ints rounded = roundToInts(minimum(sum.part[i], spread(32767.0f)));
@@ -240,7 +227,7 @@ template <int Channels, int Taps, bool Symmetric> struct FloatSums {
       if constexpr (Symmetric) return (x(0) + x(4)) * weights[0] + ((x(1) + x(3)) * weights[1] + p(2));
       return ((p(0) + p(3)) + p(4)) + (p(1) + p(2));
     } else {
-      decltype(x(0)) sum;
+      decltype(x(0)) sum{};
       int64_t k = 0;
       for (; k + 3 <= taps; k += 3) sum = (sum + p(k)) + (p(k + 1) + p(k + 2));
       for (; k < taps; ++k) sum = sum + p(k);
@@ -323,15 +310,15 @@ template <int Channels> void filterFloats(const IntegerRowFilter<int16_t, Channe
 
   if constexpr (Channels == 1) {
     if (taps == 3) {
-      if (tap[0] == tap[2]) return filterRows(f, FloatSums<1, 3, true>{weights, taps}, ends);
-      return filterRows(f, FloatSums<1, 3, false>{weights, taps}, ends);
+      if (tap[0] == tap[2]) return filterRows(f, InexactSums<1, 3, true>{weights, taps}, ends);
+      return filterRows(f, InexactSums<1, 3, false>{weights, taps}, ends);
     }
     if (taps == 5) {
-      if (tap[0] == tap[4] && tap[1] == tap[3]) return filterRows(f, FloatSums<1, 5, true>{weights, taps}, ends);
-      return filterRows(f, FloatSums<1, 5, false>{weights, taps}, ends);
+      if (tap[0] == tap[4] && tap[1] == tap[3]) return filterRows(f, InexactSums<1, 5, true>{weights, taps}, ends);
+      return filterRows(f, InexactSums<1, 5, false>{weights, taps}, ends);
     }
   }
-  filterRows(f, FloatSums<Channels, 0, false>{weights, taps}, ends);
+  filterRows(f, InexactSums<Channels, 0, false>{weights, taps}, ends);
 }
 
 void filterShorts(const IntegerRowFilter<int16_t, 1>& f) {

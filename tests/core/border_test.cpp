@@ -153,20 +153,15 @@ TEST(CopyBorder, ChecksInOrder) {
   EXPECT_EQ(CopyConstBorder_8u_C3R(a, 6, two, b, 12, four, 1, 1, nullptr), kelErrNullPtr);
 }
 
-// Rows of one small image, 1 GiB apart in memory that is never touched in between.
 TEST(CopyBorder, DestinationBeyondTwoGigabytes) {
-  constexpr int step = 1 << 30, rows = 5;
-  void* const map =
-      mmap(nullptr, size_t(step) * rows, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-  ASSERT_NE(map, MAP_FAILED);
-  auto* const out = static_cast<uint8_t*>(map);
+  constexpr int rows = 5;
+  const test::FarRows<uint8_t> out(rows);
   const uint8_t source[] = {1, 2, 3, 4};
-  EXPECT_EQ(CopyMirrorBorder_8u_C1R(source, 2, {2, 2}, out, step, {2, rows}, 0, 0), kelOk);
+  EXPECT_EQ(CopyMirrorBorder_8u_C1R(source, 2, {2, 2}, out.row(0), out.step, {2, rows}, 0, 0), kelOk);
   for (int y = 0; y < rows; ++y) {
-    EXPECT_EQ(out[int64_t(step) * y], y % 2 ? 3 : 1);
-    EXPECT_EQ(out[int64_t(step) * y + 1], y % 2 ? 4 : 2);
+    EXPECT_EQ(out.row(y)[0], y % 2 ? 3 : 1);
+    EXPECT_EQ(out.row(y)[1], y % 2 ? 4 : 2);
   }
-  munmap(map, size_t(step) * rows);
 }
 
 }  // namespace

@@ -110,29 +110,17 @@ TEST(Derivatives, EverySizeBorderAndKernel) {
   }
 }
 
-// Rows 1 GiB apart, in memory that is never touched in between.
 TEST(Derivatives, ImagesBeyondTwoGigabytes) {
-  constexpr int step = 1 << 30, rows = 5;
-  const auto reserve = [] {
-    return mmap(nullptr, size_t(step) * rows, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1,
-                0);
-  };
-  void *const source = reserve(), *const out = reserve();
-  ASSERT_NE(source, MAP_FAILED);
-  ASSERT_NE(out, MAP_FAILED);
-  auto* const pixels = static_cast<uint8_t*>(source);
-  for (int y = 0; y < rows; ++y) pixels[int64_t(step) * y] = uint8_t(y * y);
-
+  constexpr int rows = 5;
+  const test::FarRows<uint8_t> source(rows);
+  const test::FarRows<int16_t> out(rows);
+  for (int y = 0; y < rows; ++y) *source.row(y) = uint8_t(y * y);
   uint8_t buffer[96];
-  EXPECT_EQ(FilterSobelDyBorder_8u16s_C1R(pixels, step, static_cast<int16_t*>(out), step, {1, rows}, kelMask3x3,
+  EXPECT_EQ(FilterSobelDyBorder_8u16s_C1R(source.row(0), source.step, out.row(0), out.step, {1, rows}, kelMask3x3,
                                           kelBorderReplicate, 0, buffer),
             kelOk);
   const int expected[rows] = {4, 16, 32, 48, 28};
-  for (int y = 0; y < rows; ++y) {
-    EXPECT_EQ(*reinterpret_cast<int16_t*>(static_cast<char*>(out) + int64_t(step) * y), expected[y]) << y;
-  }
-  munmap(source, size_t(step) * rows);
-  munmap(out, size_t(step) * rows);
+  for (int y = 0; y < rows; ++y) EXPECT_EQ(*out.row(y), expected[y]) << y;
 }
 
 TEST(Derivatives, ChecksInOrder) {

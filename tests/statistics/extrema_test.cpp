@@ -114,21 +114,16 @@ TEST(Extrema, NotANumber) {
   EXPECT_EQ(highest.y, 0);
 }
 
-// Rows 1 GiB apart, in memory that is never touched in between.
 TEST(Extrema, RowsBeyondTwoGigabytes) {
-  constexpr int step = 1 << 30, rows = 5;
-  void* const map =
-      mmap(nullptr, size_t(step) * rows, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-  ASSERT_NE(map, MAP_FAILED);
-  auto* const image = static_cast<uint8_t*>(map);
-  image[int64_t(step) * 4 + 2] = 9;
+  constexpr int rows = 5;
+  const test::FarRows<uint8_t> image(rows);
+  image.row(4)[2] = 9;
   KelPoint highest;
   float high;
-  EXPECT_EQ(keliMinMaxIndx_8u_C1R(image, step, {3, rows}, nullptr, &high, nullptr, &highest), kelOk);
+  EXPECT_EQ(keliMinMaxIndx_8u_C1R(image.row(0), image.step, {3, rows}, nullptr, &high, nullptr, &highest), kelOk);
   EXPECT_EQ(high, 9);
   EXPECT_EQ(highest.x, 2);
   EXPECT_EQ(highest.y, 4);
-  munmap(map, size_t(step) * rows);
 }
 
 }  // namespace

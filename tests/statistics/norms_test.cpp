@@ -305,28 +305,27 @@ TEST(Norms, FirstFaultDecides) {
   EXPECT_EQ(norm, -1);
 }
 
-// A row whose sum exceeds 32 bits; and rows of a small image 1 GiB apart, in memory never touched in between.
 TEST(Norms, LargeImages) {
-  constexpr int step = 1 << 30, rows = 5, width = 17'000'000;
-  void* const map =
-      mmap(nullptr, size_t(step) * rows, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-  ASSERT_NE(map, MAP_FAILED);
-  auto* const bytes = static_cast<uint8_t*>(map);
+  constexpr int rows = 5, width = 17'000'000;
+  const test::FarRows<uint8_t> image(rows);
+  uint8_t* const bytes = image.row(0);
+  auto* const words = reinterpret_cast<uint16_t*>(bytes);
+  auto* const floats = reinterpret_cast<float*>(bytes);
   double norm = 0;
 
-  for (int y = 0; y < rows; ++y) std::memset(bytes + int64_t(step) * y, 1, 64);
-  EXPECT_EQ(keliNorm_L1_8u_C1MR(bytes, step, bytes, step, {64, rows}, &norm), kelOk);
+  for (int y = 0; y < rows; ++y) std::memset(image.row(y), 1, 64);
+  EXPECT_EQ(keliNorm_L1_8u_C1MR(bytes, image.step, bytes, image.step, {64, rows}, &norm), kelOk);
   EXPECT_EQ(norm, 64 * rows);
-  EXPECT_EQ(keliNorm_L2_16u_C1MR(reinterpret_cast<uint16_t*>(bytes), step, bytes, step, {32, rows}, &norm), kelOk);
+  EXPECT_EQ(keliNorm_L2_16u_C1MR(words, image.step, bytes, image.step, {32, rows}, &norm), kelOk);
   EXPECT_EQ(norm, std::sqrt(32.0 * rows * 257 * 257));
-  std::fill_n(reinterpret_cast<float*>(bytes + int64_t(step) * 4), 16, 3.0f);
-  EXPECT_EQ(keliNorm_Inf_32f_C1MR(reinterpret_cast<float*>(bytes), step, bytes, step, {16, rows}, &norm), kelOk);
+  std::fill_n(reinterpret_cast<float*>(image.row(4)), 16, 3.0f);
+  EXPECT_EQ(keliNorm_Inf_32f_C1MR(floats, image.step, bytes, image.step, {16, rows}, &norm), kelOk);
   EXPECT_EQ(norm, 3);
 
+  // A row whose sum exceeds 32 bits.
   std::memset(bytes, 255, width);
   EXPECT_EQ(keliNorm_L1_8u_C1MR(bytes, width, bytes, width, {width, 1}, &norm), kelOk);
   EXPECT_EQ(norm, 255.0 * width);
-  munmap(map, size_t(step) * rows);
 }
 
 }  // namespace

@@ -152,6 +152,26 @@ template <class T> class Image {
   GuardedBytes bytes_;
 };
 
+// Rows 1 GiB apart, in memory that is never touched in between: whoever counts bytes in 32 bits gets lost.
+template <class T> class FarRows {
+ public:
+  static constexpr int step = 1 << 30;
+
+  explicit FarRows(int rows) : bytes_(size_t(step) * size_t(rows)) {
+    map_ = mmap(nullptr, bytes_, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    if (map_ == MAP_FAILED) std::abort();
+  }
+  ~FarRows() { munmap(map_, bytes_); }
+  FarRows(const FarRows&) = delete;
+  FarRows& operator=(const FarRows&) = delete;
+
+  T* row(int y) const { return reinterpret_cast<T*>(static_cast<char*>(map_) + int64_t(step) * y); }
+
+ private:
+  size_t bytes_;
+  void* map_;
+};
+
 // Equal to the bit? Any NaN equals any other. Otherwise says where the images differ first, in how many
 // elements, and by how much at most. With a tolerance, elements may differ by so much.
 template <class T>
