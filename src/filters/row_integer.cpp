@@ -27,15 +27,17 @@ template <class Make> void inSteps(int64_t from, int64_t to, int64_t step, const
 
 // --- Exact sums of products ---
 //
-// Two taps at a time weigh pairs of values, in 16 bits for sums of 32 bits, or in bytes for sums of 16 bits.
+// Two taps at a time weigh pairs of values. Weights are Shorts, and sums have 32 bits, or SignedBytes, and sums
+// have 16.
 
-// With one channel, a pair of neighbours is a pair of taps: `a` holds the sums of values 0 2 4 ..., `b` those
-// of 1 3 5 ... With three, `a` holds the first half of the values and `b` the second.
+// With one channel, neighbours are pairs as they are: `a` holds the sums of values 0 2 4 ... and `b` those of
+// 1 3 5 ... With three, `a` holds the first half of the values and `b` the second.
 template <class V> struct Halves {
   V a, b;
   friend Halves operator+(Halves x, Halves y) { return {x.a + y.a, x.b + y.b}; }
 };
 
+// The values that Weights weigh, in lanes of the same size.
 template <class Weights, class Src> auto read(const Src* p) {
   if constexpr (std::is_same_v<Weights, SignedBytes>)
     return load<Bytes>(p);
@@ -45,7 +47,7 @@ template <class Weights, class Src> auto read(const Src* p) {
     return load<Shorts>(p);
 }
 
-// A table of all taps: each beside the one that follows it and, after the last one, the last one as second.
+// Each tap beside the next one. The last one comes twice: beside a 0, and behind a 0.
 template <class Weights> const Weights* takePairs(Scratch& scratch, const int16_t* kernel, int64_t taps) {
   using T = std::conditional_t<std::is_same_v<Weights, SignedBytes>, int8_t, int16_t>;
   const auto* tap = anywhere(kernel);
@@ -82,7 +84,8 @@ template <int Channels> void storeSaturated(Halves<Ints> v, int16_t* out) {
 // callers may count on every bit: usual() says how many pixels of a part of a row, from its first one on, are
 // made in the usual way.
 
-// Quotients of bytes are rounded to the nearest, but toward zero at the ends of a row.
+// Quotients of bytes are rounded to the nearest inside a row and toward zero at its ends. In one case the end
+// begins with the pixels that fill no group of four.
 template <class Src, int Channels, int Taps> int64_t roundedPixels(bool middle, int64_t pixels) {
   if (sizeof(Src) == 2 || (Channels == 1 && Taps == 3)) return pixels;
   if (!middle) return 0;
@@ -97,10 +100,6 @@ template <class Src, int Channels, int Taps, class Weights> struct ExactSums {
   Floats reciprocal;
 
   int64_t usual(bool middle, int64_t pixels) const { return roundedPixels<Src, Channels, Taps>(middle, pixels); }
-
-  template <bool Usual> void run(const Src* window, int16_t* out, int64_t from, int64_t to) const {
-    inSteps(from, to, kWidth, [&](int64_t i) { make<Usual>(window + i, out + i); });
-  }
 
   template <bool Usual> void make(const Src* p, int16_t* out) const {
     const int64_t n = Taps > 0 ? Taps : taps;
@@ -133,13 +132,11 @@ template <int Channels> struct HugeSums {
 
   int64_t usual(bool middle, int64_t pixels) const { return roundedPixels<uint8_t, Channels, 0>(middle, pixels); }
 
-  template <bool Usual> void run(const uint8_t* window, int16_t* out, int64_t from, int64_t to) const {
-    for (int64_t i = from; i < to; ++i) {
-      int64_t sum = 0;
-      for (int64_t k = 0; k < taps; ++k) sum += *anywhere(kernel + k) * window[i + k * Channels];
-      const float quotient = std::clamp(float(sum) * reciprocal, -32768.0f, 32767.0f);
-      *anywhere(out + i) = int16_t(Usual ? roundToInt(quotient) : truncateToInt(quotient));
-    }
+  template <bool Usual> void make(const uint8_t* p, int16_t* out) const {
+    int64_t sum = 0;
+    for (int64_t k = 0; k < taps; ++k) sum += *anywhere(kernel + k) * p[k * Channels];
+    const float quotient = std::clamp(float(sum) * reciprocal, -32768.0f, 32767.0f);
+    *anywhere(out) = int16_t(Usual ? roundToInt(quotient) : truncateToInt(quotient));
   }
 };
 
@@ -151,10 +148,6 @@ struct GroupedSums {
   Floats reciprocal;
 
   int64_t usual(bool, int64_t pixels) const { return pixels < 16 ? 0 : (pixels - 8) / 8 * 8; }
-
-  template <bool Usual> void run(const int16_t* window, int16_t* out, int64_t from, int64_t to) const {
-    inSteps(from, to, kWidth, [&](int64_t i) { make<Usual>(window + i, out + i); });
-  }
 
   template <bool Usual> void make(const int16_t* p, int16_t* out) const {
     Halves<Floats> sum{};
@@ -186,24 +179,7 @@ template <int Channels, int Taps, bool Symmetric> struct InexactSums {
     return pixels < 8 ? 0 : (pixels - 4) / 4 * 4;
   }
 
-  template <bool Usual> void run(const int16_t* window, int16_t* out, int64_t from, int64_t to) const {
-    // A piece of the row is converted to floats once and then read for every tap, unless the taps alone
-    // would fill it.
-    float piece[1024];
-    const int64_t beyond = (taps - 1) * Channels, step = 1024 - beyond;
-    if (step < 512) return inSteps(from, to, kWidth, [&](int64_t i) { make<Usual, 1>(window + i, out + i); });
-
-    for (; from < to; from += step) {
-      const int64_t first = std::min(from, to - kWidth), count = std::min(step, to - first);
-      inSteps(0, count + beyond, kWidth, [&](int64_t i) { store(piece + i, readFloats(window + first + i)); });
-      int64_t i = 0;
-      for (; i + 4 * kWidth <= count; i += 4 * kWidth) make<Usual, 4>(piece + i, out + first + i);
-      inSteps(i, count, kWidth, [&](int64_t i) { make<Usual, 1>(piece + i, out + first + i); });
-    }
-  }
-
-  // All that is called here must be inlined (flatten): only then do the groups become registers.
-  template <bool Usual, int N, class Value> [[gnu::flatten]] void make(const Value* p, int16_t* out) const {
+  template <bool Usual, int N, class Value> void make(const Value* p, int16_t* out) const {
     const auto x = [&](int64_t k) {
       Group<Floats, N> values;
       for (int i = 0; i < N; ++i) values.part[i] = readFloats(p + k * Channels + i * kWidth);
@@ -238,29 +214,60 @@ template <int Channels, int Taps, bool Symmetric> struct InexactSums {
 
 // --- Engine ---
 
-template <int Channels, class Src> Src* takeEnds(Scratch& scratch, int64_t taps) {
-  return scratch.take<Src>(2 * (taps - 1) * Channels + 16);  // vectors may reach beyond the end
+// Makes values from .. to - 1 of a part of a row, and perhaps some before them. `sums` is a copy, so that its
+// members stay in registers, if only all is inlined (flatten).
+template <bool Usual, class Sums, class Src>
+[[gnu::flatten]] void run(Sums sums, const Src* window, int16_t* out, int64_t from, int64_t to) {
+  inSteps(from, to, Sums::kWidth, [&](int64_t i) { sums.template make<Usual>(window + i, out + i); });
+}
+
+// A piece of the row is converted to floats once and then read for every tap, unless the taps alone would fill it.
+template <bool Usual, int Channels, int Taps, bool Symmetric>
+[[gnu::flatten]] void run(InexactSums<Channels, Taps, Symmetric> sums, const int16_t* window, int16_t* out,
+                          int64_t from, int64_t to) {
+  constexpr int width = sums.kWidth, group = 4;
+  float piece[1024];
+  const int64_t beyond = (sums.taps - 1) * Channels, step = 1024 - beyond;
+  if (step < 512) {
+    return inSteps(from, to, width, [&](int64_t i) { sums.template make<Usual, 1>(window + i, out + i); });
+  }
+  for (; from < to; from += step) {
+    const int64_t first = std::min(from, to - width), count = std::min(step, to - first);
+    inSteps(0, count + beyond, width, [&](int64_t i) { store(piece + i, readFloats(window + first + i)); });
+    int64_t done = 0;
+    for (; done + group * width <= count; done += group * width) {
+      sums.template make<Usual, group>(piece + done, out + first + done);
+    }
+    inSteps(done, count, width, [&](int64_t i) { sums.template make<Usual, 1>(piece + i, out + first + i); });
+  }
 }
 
 template <bool Usual, class Sums, class Src>
-[[gnu::noinline]] void makeRun(const Sums& sums, const Src* window, int16_t* out, int64_t from, int64_t to, Src* copy,
-                               int64_t beyond) {
-  if (to >= Sums::kWidth || from == to) return sums.template run<Usual>(window, out, from, to);
-  // Too few for a vector: it reads and writes where it does no harm.
-  if (copy != window) std::memcpy(copy, window, size_t(to + beyond) * sizeof(Src));
-  int16_t some[Sums::kWidth];
-  sums.template run<Usual>(copy, some, 0, Sums::kWidth);
-  std::memcpy(out + from, some + from, size_t(to - from) * sizeof(int16_t));
+[[gnu::noinline]] void makeRun(const Sums& sums, const Src* window, int16_t* out, int64_t from, int64_t to) {
+  if (from == to) return;
+  if (to >= Sums::kWidth) return run<Usual>(sums, window, out, from, to);
+  int16_t whole[Sums::kWidth];
+  run<Usual>(sums, window, whole, 0, Sums::kWidth);
+  std::memcpy(out + from, whole + from, size_t(to - from) * sizeof(int16_t));
+}
+
+// Room for the ends of a row, and for vectors that reach beyond them.
+template <int Channels, class Src> Src* takeEnds(Scratch& scratch, int64_t taps) {
+  return scratch.take<Src>(2 * (taps - 1) * Channels + 32);
 }
 
 template <class Sums, class Src, int Channels>
 void filterRows(const IntegerRowFilter<Src, Channels>& f, const Sums& sums, Src* ends) {
   f.forEachPart(ends, [&](auto part, const Src* window, int16_t* out, int64_t pixels) {
-    const int64_t count = pixels * Channels, beyond = (f.kernelSize - 1) * int64_t(Channels);
-    const int64_t usual = sums.usual(part == f.middle, pixels) * Channels;
+    const int64_t count = pixels * Channels, usual = sums.usual(part == f.middle, pixels) * Channels;
+    if (part == f.middle && (usual > 0 ? usual : count) < Sums::kWidth) {
+      // Too few for a vector, which must not read more of the image than there is.
+      std::memcpy(ends, window, size_t(count + (f.kernelSize - 1) * int64_t(Channels)) * sizeof(Src));
+      window = ends;
+    }
     // The unusual values first: if they begin too early, the others overwrite that.
-    makeRun<false>(sums, window, out, usual, count, ends, beyond);
-    makeRun<true>(sums, window, out, 0, usual, ends, beyond);
+    makeRun<false>(sums, window, out, usual, count);
+    makeRun<true>(sums, window, out, 0, usual);
   });
 }
 
@@ -286,7 +293,7 @@ template <class Weights, class Src, int Channels> void filterExactly(const Integ
     filter(std::integral_constant<int, 0>());
 }
 
-template <int Channels> void filterBytes(const IntegerRowFilter<uint8_t, Channels>& f) {
+template <int Channels> void filter(const IntegerRowFilter<uint8_t, Channels>& f) {
   const int64_t magnitude = sumOfMagnitudes(f.kernel, f.kernelSize);
   if (magnitude <= INT8_MAX) {  // then sums fit into 16 bits as well
     filterExactly<SignedBytes>(f);
@@ -299,7 +306,7 @@ template <int Channels> void filterBytes(const IntegerRowFilter<uint8_t, Channel
   }
 }
 
-template <int Channels> void filterFloats(const IntegerRowFilter<int16_t, Channels>& f) {
+template <int Channels> void filterInexactly(const IntegerRowFilter<int16_t, Channels>& f) {
   const int64_t taps = f.kernelSize;
   const auto* tap = anywhere(f.kernel);
   Scratch scratch(f.buffer);
@@ -321,18 +328,27 @@ template <int Channels> void filterFloats(const IntegerRowFilter<int16_t, Channe
   filterRows(f, InexactSums<Channels, 0, false>{weights, taps}, ends);
 }
 
-void filterShorts(const IntegerRowFilter<int16_t, 1>& f) {
+void filter(const IntegerRowFilter<int16_t, 3>& f) { filterInexactly(f); }
+
+void filter(const IntegerRowFilter<int16_t, 1>& f) {
   const int64_t taps = f.kernelSize, magnitude = sumOfMagnitudes(f.kernel, taps);
   const bool few = taps == 3 || taps == 5;
   const auto* tap = anywhere(f.kernel);
   const bool lowest = std::any_of(tap, tap + taps, [](int16_t t) { return t == INT16_MIN; });
 
-  if (magnitude >= 65535 || (lowest && !few)) return filterFloats(f);
+  if (magnitude >= 65535 || (lowest && !few)) return filterInexactly(f);
   // Floats hold all integers up to 2^24, so that small sums of floats are exact as well.
   if (few || magnitude <= 512) return filterExactly<Shorts>(f);
   Scratch scratch(f.buffer);
   const Shorts* const pairs = takePairs<Shorts>(scratch, f.kernel, taps);
   filterRows(f, GroupedSums{pairs, taps, spread(1 / float(f.divisor))}, takeEnds<1, int16_t>(scratch, taps));
+}
+
+template <class Src, int Channels>
+KelResult checkAndFilter(DivisorCheck divisorCheck, const IntegerRowFilter<Src, Channels>& f) {
+  if (const KelResult status = f.check(divisorCheck)) return status;
+  filter(f);
+  return kelOk;
 }
 
 }  // namespace
@@ -344,39 +360,31 @@ KelResult keliFilterRowBorderPipeline_8u16s_C1R(const uint8_t* pSrc, int32_t src
                                                 KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
                                                 int32_t xAnchor, KelBorderKind borderType, uint8_t borderValue,
                                                 int32_t divisor, uint8_t* pBuffer) {
-  const IntegerRowFilter<uint8_t, 1> f{{pSrc, srcStep}, ppDst,      roiSize,      pKernel, kernelSize,
-                                       xAnchor,         borderType, &borderValue, divisor, pBuffer};
-  if (const KelResult status = f.check(DivisorCheck::afterBorder)) return status;
-  filterBytes(f);
-  return kelOk;
+  return checkAndFilter<uint8_t, 1>(
+      DivisorCheck::afterBorder,
+      {{pSrc, srcStep}, ppDst, roiSize, pKernel, kernelSize, xAnchor, borderType, &borderValue, divisor, pBuffer});
 }
 KelResult keliFilterRowBorderPipeline_8u16s_C3R(const uint8_t* pSrc, int32_t srcStep, int16_t* const* ppDst,
                                                 KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
                                                 int32_t xAnchor, KelBorderKind borderType, const uint8_t* pBorderValue,
                                                 int32_t divisor, uint8_t* pBuffer) {
-  const IntegerRowFilter<uint8_t, 3> f{{pSrc, srcStep}, ppDst,      roiSize,      pKernel, kernelSize,
-                                       xAnchor,         borderType, pBorderValue, divisor, pBuffer};
-  if (const KelResult status = f.check(DivisorCheck::beforeBorder)) return status;
-  filterBytes(f);
-  return kelOk;
+  return checkAndFilter<uint8_t, 3>(
+      DivisorCheck::beforeBorder,
+      {{pSrc, srcStep}, ppDst, roiSize, pKernel, kernelSize, xAnchor, borderType, pBorderValue, divisor, pBuffer});
 }
 KelResult keliFilterRowBorderPipeline_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* const* ppDst,
                                               KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
                                               int32_t xAnchor, KelBorderKind borderType, int16_t borderValue,
                                               int32_t divisor, uint8_t* pBuffer) {
-  const IntegerRowFilter<int16_t, 1> f{{pSrc, srcStep}, ppDst,      roiSize,      pKernel, kernelSize,
-                                       xAnchor,         borderType, &borderValue, divisor, pBuffer};
-  if (const KelResult status = f.check(DivisorCheck::beforeBorder)) return status;
-  filterShorts(f);
-  return kelOk;
+  return checkAndFilter<int16_t, 1>(
+      DivisorCheck::beforeBorder,
+      {{pSrc, srcStep}, ppDst, roiSize, pKernel, kernelSize, xAnchor, borderType, &borderValue, divisor, pBuffer});
 }
 KelResult keliFilterRowBorderPipeline_16s_C3R(const int16_t* pSrc, int32_t srcStep, int16_t* const* ppDst,
                                               KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
                                               int32_t xAnchor, KelBorderKind borderType, const int16_t* pBorderValue,
                                               int32_t divisor, uint8_t* pBuffer) {
-  const IntegerRowFilter<int16_t, 3> f{{pSrc, srcStep}, ppDst,      roiSize,      pKernel, kernelSize,
-                                       xAnchor,         borderType, pBorderValue, divisor, pBuffer};
-  if (const KelResult status = f.check(DivisorCheck::afterBorder)) return status;
-  filterFloats(f);
-  return kelOk;
+  return checkAndFilter<int16_t, 3>(
+      DivisorCheck::afterBorder,
+      {{pSrc, srcStep}, ppDst, roiSize, pKernel, kernelSize, xAnchor, borderType, pBorderValue, divisor, pBuffer});
 }
