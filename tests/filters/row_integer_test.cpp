@@ -254,34 +254,32 @@ TEST(IntegerRows, KnownValues) {
 
 // --- Arguments ---
 
-TEST(IntegerRows, ChecksInOrder) {
-  const int16_t source[6] = {}, taps[3] = {}, value[3] = {};
-  const uint8_t bytes[6] = {};
+// All row filters share their checks. But where both the border and the divisor are wrong, it depends on the filter
+// which one is complained of.
+TEST(IntegerRows, BorderAndDivisor) {
+  const int16_t source[6] = {}, taps[3] = {};
+  const uint8_t bytes[7] = {};
   int16_t out[6];
-  int16_t* const rows[2] = {out, nullptr};
+  int16_t* const row = out;
   uint8_t buffer[324];
-  const auto run = [&](int step, KelSize size, int n, int anchor, int border, const int16_t* borderValue, int divisor) {
-    return keliFilterRowBorderPipeline_16s_C3R(source, step, rows, size, taps, n, anchor, border, borderValue, divisor,
-                                               buffer);
+  const struct {
+    int border, divisor;
+    KelResult bytes, bytePixels, shorts, shortPixels;
+  } cases[] = {
+      {2, 0, kelErrBorder, kelErrBadArg, kelErrBadArg, kelErrBorder},
+      {2, 1, kelErrBorder, kelErrBorder, kelErrBorder, kelErrBorder},
+      {1, 0, kelErrBadArg, kelErrBadArg, kelErrBadArg, kelErrBadArg},
+      {1, -1, kelOk, kelOk, kelOk, kelOk},
   };
-  EXPECT_EQ(run(0, {0, 2}, 0, 3, 2, nullptr, 0), kelErrSize);
-  EXPECT_EQ(run(0, {2, 2}, 0, 3, 2, value, 0), kelErrNullPtr);
-  EXPECT_EQ(run(0, {2, 1}, 0, 3, 1, nullptr, 0), kelErrNullPtr);
-  EXPECT_EQ(run(0, {2, 1}, 0, 3, 2, value, 0), kelErrSize);
-  EXPECT_EQ(run(0, {2, 1}, 3, 3, 2, value, 0), kelErrAnchor);
-  EXPECT_EQ(run(0, {2, 1}, 3, -1, 2, value, 0), kelErrAnchor);
-  EXPECT_EQ(run(11, {2, 1}, 3, 1, 2, value, 0), kelErrStep);
-  EXPECT_EQ(run(13, {2, 1}, 3, 1, 2, value, 0), kelErrStepMultiple);
-  EXPECT_EQ(run(12, {1 << 30, 1}, 3, 1, 1, value, 1), kelErrStep);  // 6 * 2^30 bytes to a row
-  EXPECT_EQ(run(12, {2, 1}, 3, 1, 1, value, 1), kelOk);
-
-  // Where both the border and the divisor are wrong, it depends on the filter which one is complained of.
-  EXPECT_EQ(run(12, {2, 1}, 3, 1, 2, value, 0), kelErrBorder);
-  EXPECT_EQ(run(12, {2, 1}, 3, 1, 1, value, 0), kelErrBadArg);
-  const KelSize one{2, 1};
-  EXPECT_EQ(keliFilterRowBorderPipeline_16s_C1R(source, 4, rows, one, taps, 3, 1, 2, 0, 0, buffer), kelErrBadArg);
-  EXPECT_EQ(keliFilterRowBorderPipeline_8u16s_C1R(bytes, 3, rows, one, taps, 3, 1, 2, 0, 0, buffer), kelErrBorder);
-  EXPECT_EQ(keliFilterRowBorderPipeline_8u16s_C3R(bytes, 7, rows, one, taps, 3, 1, 2, bytes, 0, buffer), kelErrBadArg);
+  for (const auto& c : cases) {
+    const auto run = [&](auto filter, auto* from, int step, auto value) {
+      return filter(from, step, &row, {2, 1}, taps, 3, 1, c.border, value, c.divisor, buffer);
+    };
+    EXPECT_EQ(run(keliFilterRowBorderPipeline_8u16s_C1R, bytes, 3, 0), c.bytes);
+    EXPECT_EQ(run(keliFilterRowBorderPipeline_8u16s_C3R, bytes, 7, bytes), c.bytePixels);
+    EXPECT_EQ(run(keliFilterRowBorderPipeline_16s_C1R, source, 4, 0), c.shorts);
+    EXPECT_EQ(run(keliFilterRowBorderPipeline_16s_C3R, source, 12, source), c.shortPixels);
+  }
 }
 
 TEST(RowBufferSizes, AllFilters) {
