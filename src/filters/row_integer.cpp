@@ -58,7 +58,8 @@ template <class Weights> const Weights* takePairs(Scratch& scratch, const int16_
   return pairs;
 }
 
-template <class Weights> using PairSums = Halves<decltype(dotPairs(read<Weights>((uint8_t*)0), Weights{}))>;
+template <class Weights>
+using PairSums = Halves<std::conditional_t<std::is_same_v<Weights, SignedBytes>, Shorts, Ints>>;
 
 template <int Channels, class Weights, class Src> PairSums<Weights> twoTaps(const Src* p, const Weights* pair) {
   const auto x = read<Weights>(p), y = read<Weights>(p + Channels);
@@ -80,9 +81,9 @@ template <int Channels> void storeSaturated(Halves<Ints> v, int16_t* out) {
 
 // --- Arithmetic ---
 //
-// Each kind makes kWidth values at a time. There are two ways to do it, which differ in the last bit, and
-// callers may count on every bit: usual() says how many pixels of a part of a row, from its first one on, are
-// made in the usual way.
+// Each kind makes kWidth values at a time. There are two ways to do it, the unusual one for the last few values
+// or for the ends of a row. They differ in the last bit, and callers may count on every bit: usual() says how many
+// pixels of a part of a row, from its first one on, are made in the usual way.
 
 // Quotients of bytes are rounded to the nearest inside a row and toward zero at its ends. In one case the end
 // begins with the pixels that fill no group of four.
@@ -108,8 +109,10 @@ template <class Src, int Channels, int Taps, class Weights> struct ExactSums {
     for (; k + 2 <= n; k += 2) sum = sum + twoTaps<Channels>(p + k * Channels, pairs + k);
     if (k < n) sum = sum + lastTap<Channels>(p + k * Channels, pairs + k);
 
+    // Sums of 16 bits are converted in the upper half of 32: 65536 times as large, which changes no other bit.
+    const Floats factor = kWidth == 16 ? reciprocal / 65536.0f : reciprocal;
     const auto quotient = [&](Ints x) {
-      const Floats q = toFloats(x) * reciprocal;
+      const Floats q = toFloats(x) * factor;
       return Usual ? roundToInts(q) : truncateToInts(q);
     };
     if constexpr (kWidth == 8) {
@@ -117,8 +120,11 @@ template <class Src, int Channels, int Taps, class Weights> struct ExactSums {
     } else {
       const Shorts low = Channels == 1 ? zipLow(sum.a, sum.b) : sum.a;
       const Shorts high = Channels == 1 ? zipHigh(sum.a, sum.b) : sum.b;
-      store(out, saturateToShorts(quotient(lowInts(low)), quotient(highInts(low))));
-      store(out + 8, saturateToShorts(quotient(lowInts(high)), quotient(highInts(high))));
+      const auto quotients = [&](Shorts x) {
+        return saturateToShorts(quotient((Ints)zipLow(Shorts{}, x)), quotient((Ints)zipHigh(Shorts{}, x)));
+      };
+      store(out, quotients(low));
+      store(out + 8, quotients(high));
     }
   }
 };
@@ -168,7 +174,8 @@ struct GroupedSums {
 inline Floats readFloats(const float* p) { return load<Floats>(p); }
 inline Floats readFloats(const int16_t* p) { return toFloats(lowInts(load8Bytes<Shorts>(p))); }
 
-// Sums of floats, whose taps were divided beforehand.
+// Sums of floats, whose taps were divided beforehand. Symmetric kernels of 3 or 5 taps add pixels of the same
+// weight first.
 template <int Channels, int Taps, bool Symmetric> struct InexactSums {
   static constexpr int kWidth = 4;
   const Floats* weights;

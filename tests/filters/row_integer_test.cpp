@@ -212,6 +212,19 @@ TEST(IntegerRows, EveryBit) {
   }
 }
 
+TEST(IntegerRows, ImagesBeyondTwoGigabytes) {
+  const test::FarRows<uint8_t> source(4);
+  int16_t out[4] = {};
+  int16_t* const rows[] = {&out[0], &out[1], &out[2], &out[3]};
+  const int16_t tap = 2;
+  uint8_t buffer[36 + 144];
+  for (int y = 0; y < 4; ++y) *source.row(y) = uint8_t(y + 1);
+  EXPECT_EQ(
+      keliFilterRowBorderPipeline_8u16s_C1R(source.row(0), source.step, rows, {1, 4}, &tap, 1, 0, 1, 0, 1, buffer),
+      kelOk);
+  for (int y = 0; y < 4; ++y) EXPECT_EQ(out[y], 2 * y + 2);
+}
+
 TEST(IntegerRows, KnownValues) {
   using Row = std::vector<int16_t>;
   const struct {
