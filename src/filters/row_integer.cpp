@@ -265,9 +265,9 @@ template <int Channels, class Src> Src* takeEnds(Scratch& scratch, int64_t taps)
 
 template <class Sums, class Src, int Channels>
 void filterRows(const IntegerRowFilter<Src, Channels>& f, const Sums& sums, Src* ends) {
-  f.forEachPart(ends, [&](auto part, const Src* window, int16_t* out, int64_t pixels) {
-    const int64_t count = pixels * Channels, usual = sums.usual(part == f.middle, pixels) * Channels;
-    if (part == f.middle && (usual > 0 ? usual : count) < Sums::kWidth) {
+  f.forEachPart(ends, [&](RowPart part, const Src* window, int16_t* out, int64_t pixels) {
+    const int64_t count = pixels * Channels, usual = sums.usual(part == RowPart::middle, pixels) * Channels;
+    if (part == RowPart::middle && (usual > 0 ? usual : count) < Sums::kWidth) {
       // Too few for a vector, which must not read more of the image than there is.
       std::memcpy(ends, window, size_t(count + (f.kernelSize - 1) * int64_t(Channels)) * sizeof(Src));
       window = ends;
