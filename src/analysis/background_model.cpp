@@ -222,7 +222,7 @@ void updateGroup(const State& state, const Rates& rates, int64_t index, const ui
     if (!signBits(searching)) break;
     const Floats aged = load<Floats>(state.weightPlanes[rank] + index) * rates.keep + rates.decay;
     // Matching or not: the division is long, and so it is done by the time that this is known.
-    const Floats grown = aged + rates.learn, shareOfGrown = rates.learn / grown;
+    const Floats grown = aged + rates.learn, shareOfGrown = rates.learn / orOne(grown);
 
     Component* components[4];
     Floats mean[4];

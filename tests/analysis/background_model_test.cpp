@@ -96,7 +96,7 @@ struct Twin {
           if (distance < model.matchDistance * c.variance) {
             v.matched = matches[i] = moving[i] = true;
             w += learn;
-            const float k = learn / w;
+            const float k = learn / (w == 0 ? 1 : w);
             for (size_t j = 0; j < 3; ++j) c.mean[j] = c.mean[j] - d[j] * k;
             c.variance = (distance - c.variance) * k + c.variance;
             if (c.variance < model.varianceMin) c.variance = model.varianceMin;
@@ -238,7 +238,7 @@ TEST(BackgroundModel, FollowsTheDefinitionToTheBit) {
   };
   const Case cases[] = {{-1, 0.05f, 0.9f, 4, false}, {0.1, 0.05f, 0.7f, 4, true}, {0.3, 0.5f, 0.9f, 3, true},
                         {1, 0, 0.9f, 4, false},      {1, 0.2f, 0.5f, 2, true},    {0.02, 0.9f, 0.8f, 1, false},
-                        {0, 0.05f, 0.9f, 4, true}};
+                        {0, 0.05f, 0.9f, 4, true},   {0.2, 1, 0.9f, 4, true}};
   for (const Case& c : cases) {
     KelFGMMModel model = ordinaryModel();
     model.decayPrior = c.decayPrior, model.backgroundWeight = c.backgroundWeight;
@@ -299,7 +299,7 @@ TEST(BackgroundModel, MarksWhatIsNew) {
   EXPECT_GT(shadows, 145);
 }
 
-// Parameters that once divided by zero, and damaged the model for good.
+// Divisions by zero must not damage the model: it would never recover.
 TEST(BackgroundModel, SurvivesUnusualParameters) {
   const KelSize size{5, 1};
   Image<uint8_t> frame(5, 1, 3), mask(5, 1), picture(5, 1, 3);
