@@ -43,9 +43,9 @@ void save(const char* name, const Picture& picture) {
 
 int main() {
   KelFGMMModel model{};
-  model.historyFrames = 100;  // forget what is older
+  model.historyFrames = 400;  // slower than anything here crosses its own width
   model.gaussInUse = 4;       // colours that a pixel of the background may have by turns
-  model.varianceInit = 15, model.varianceMin = 4, model.varianceMax = 75;
+  model.varianceInit = 50, model.varianceMin = 10, model.varianceMax = 200;
   model.matchDistance = 9, model.backgroundDistance = 16;
   model.backgroundWeight = 0.9f;
   model.decayPrior = 0.05f;
