@@ -1,5 +1,4 @@
 #include <cmath>
-#include <memory>
 #include <vector>
 
 #include "support.h"
@@ -7,14 +6,14 @@
 using namespace kel;
 using namespace kel::bench;
 
-// Inside a row, tap by tap, so that the compiler can do several values at once.
+// Inside a row, tap by tap, so that the compiler can do several values at once. Pixel by pixel takes longer.
 template <int Channels, class T>
-static void plainRow(const T* row, int width, const int16_t* taps, int n, int divisor, int16_t* out) {
+static void plainRow(const T* row, int width, const std::vector<int16_t>& taps, int divisor, int16_t* out) {
   static int sums[1920 * 3];
-  const int count = (width - n + 1) * Channels;
+  const int n = int(taps.size()), count = (width - n + 1) * Channels;
   for (int x = 0; x < count; ++x) sums[x] = taps[0] * row[x];
   for (int k = 1; k < n; ++k) {
-    for (int x = 0; x < count; ++x) sums[x] += taps[k] * row[x + k * Channels];
+    for (int x = 0; x < count; ++x) sums[x] += taps[size_t(k)] * row[x + k * Channels];
   }
   const float reciprocal = 1 / float(divisor);
   for (int x = 0; x < count; ++x) {
@@ -26,38 +25,37 @@ template <class T, int Channels> struct IntegerRows {
   Frame<T> source{1920, 1080, Channels};
   Frame<int16_t> target{1920, 1080, Channels};
   std::vector<int16_t*> out;
-  std::vector<uint8_t> buffer = std::vector<uint8_t>(60 * 31 + 144);
+  uint8_t buffer[60 * 31 + 144];
 
-  template <class Run> IntegerRows(const std::string& type, Run run) {
-    for (int y = 0; y < target.height; ++y) out.push_back(target.row(getenv("RING") ? y % 7 : y));
-    for (const int n : {1, 2, 3, 5, 7, 9, 15, 31}) {
-      for (const int tap : {2, 32767}) {
-        if (tap > 2 && sizeof(T) == 1) continue;
-      const auto taps = std::vector<int16_t>(size_t(n), int16_t(tap));
+  // With large taps, sums of 16-bit pixels do not fit into 32 bits.
+  template <class Filter> IntegerRows(const std::string& type, Filter filter, int16_t tap = 2) {
+    for (int y = 0; y < target.height; ++y) out.push_back(target.row(y));
+    for (const int n : {1, 2, 3, 5, 7, 15, 31}) {
+      const auto taps = std::vector<int16_t>(size_t(n), tap);
       const int divisor = 2 * n;
-      const auto filter = [=, this](int y, int height) {
-        const KelSize size{source.width, height};
-        if constexpr (Channels == 1) {
-          run(source.row(y), source.step, &out[size_t(y)], size, taps.data(), n, n / 2, 1, 0, divisor, buffer.data());
-        } else {
-          run(source.row(y), source.step, &out[size_t(y)], size, taps.data(), n, n / 2, 1, source.data(), divisor,
-              buffer.data());
-        }
+      const auto run = [=, this](int y, int height) {
+        const auto value = [this] {
+          if constexpr (Channels == 1)
+            return T(0);
+          else
+            return source.data();
+        };
+        filter(source.row(y), source.step, &out[size_t(y)], {source.width, height}, taps.data(), n, n / 2,
+               kelBorderReplicate, value(), divisor, buffer);
       };
-      Group(type + " rows, " + std::to_string(n) + (tap > 2 ? " large" : "") + " taps")
-          .add("kelcv", [=, this] { filter(0, source.height); })
-          .add("row by row",
+      Group(type + " rows, " + std::to_string(n) + " taps")
+          .add("kelcv", [=, this] { run(0, source.height); })
+          .add("kelcv row by row",
                [=, this] {
-                 for (int y = 0; y < source.height; ++y) filter(y, 1);
+                 for (int y = 0; y < source.height; ++y) run(y, 1);
                })
           .add("plain loop",
                [=, this] {
                  for (int y = 0; y < source.height; ++y) {
-                   plainRow<Channels>(source.row(y), source.width, taps.data(), n, divisor, out[size_t(y)]);
+                   plainRow<Channels>(source.row(y), source.width, taps, divisor, out[size_t(y)]);
                  }
                })
           .add("copy", [=, this] { copy(source, target); });
-      }
     }
   }
 };
@@ -65,4 +63,5 @@ template <class T, int Channels> struct IntegerRows {
 static IntegerRows<uint8_t, 1> bytes("8u16s C1", keliFilterRowBorderPipeline_8u16s_C1R);
 static IntegerRows<uint8_t, 3> bytePixels("8u16s C3", keliFilterRowBorderPipeline_8u16s_C3R);
 static IntegerRows<int16_t, 1> shorts("16s C1", keliFilterRowBorderPipeline_16s_C1R);
+static IntegerRows<int16_t, 1> largeTaps("16s C1, large taps,", keliFilterRowBorderPipeline_16s_C1R, 32767);
 static IntegerRows<int16_t, 3> shortPixels("16s C3", keliFilterRowBorderPipeline_16s_C3R);

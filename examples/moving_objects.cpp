@@ -1,2 +1,74 @@
+// Finds what moves in a noisy scene. The frames are drawn in memory; the library learns the background from
+// them and marks what is not part of it. The last frame and its marks are written as pictures.
 #include <kelcv.h>
-int main() { return kelcvGetLibVersion() ? 0 : 1; }
+
+#include <chrono>
+#include <cmath>
+#include <cstdio>
+#include <random>
+#include <vector>
+
+constexpr int width = 640, height = 480, frames = 200;
+using Picture = std::vector<uint8_t>;  // blue, green, red
+
+// A striped wall under a flickering lamp, and two balls that cross it.
+Picture draw(int time) {
+  static std::mt19937 random(1);
+  static std::normal_distribution<float> noise(0, 4);
+  Picture picture(width * height * 3);
+  for (int y = 0; y < height; ++y) {
+    for (int x = 0; x < width; ++x) {
+      const bool ball =
+          std::hypot(x - time * 3 % width, y - 150) < 30 || std::hypot(x - 450, y - time * 2 % height) < 20;
+      for (int c = 0; c < 3; ++c) {
+        const float wall = 90 + 30 * std::sin(x * 0.05f + c) + y * 0.1f, light = 3 * std::sin(time * 0.7f);
+        picture[(y * width + x) * 3 + c] = uint8_t((ball ? 220 - 60 * c : wall) + light + noise(random));
+      }
+    }
+  }
+  return picture;
+}
+
+// A bitmap file, rows from the top.
+void save(const char* name, const Picture& picture) {
+  const int32_t header[] = {54 + width * height * 3, 0, 54, 40, width, -height, 1 | 24 << 16, 0, 0, 0, 0, 0, 0};
+  FILE* file = std::fopen(name, "wb");
+  if (!file) return;
+  std::fwrite("BM", 1, 2, file);
+  std::fwrite(header, 1, sizeof header, file);
+  std::fwrite(picture.data(), 1, picture.size(), file);
+  std::fclose(file);
+  std::printf("wrote %s\n", name);
+}
+
+int main() {
+  KelFGMMModel model{};
+  model.historyFrames = 400;  // slower than anything here crosses its own width
+  model.gaussInUse = 4;       // colours that a pixel of the background may have by turns
+  model.varianceInit = 50, model.varianceMin = 10, model.varianceMax = 200;
+  model.matchDistance = 9, model.backgroundDistance = 16;
+  model.backgroundWeight = 0.9f;
+  model.decayPrior = 0.05f;
+
+  const KelSize size{width, height};
+  int bytes = 0;
+  keliFGMMGetBufferSize_8u_C3R(size, model.gaussInUse, &bytes);
+  std::vector<uint8_t> memory(bytes);
+  auto* state = reinterpret_cast<KelFGMMState*>(memory.data());
+  if (keliFGMMInit_8u_C3R(size, model.gaussInUse, &model, state) != kelOk) return 1;
+
+  Picture picture;
+  std::vector<uint8_t> marks(width * height);
+  std::chrono::duration<double> busy{};
+  for (int time = 0; time < frames; ++time) {
+    picture = draw(time);
+    const auto start = std::chrono::steady_clock::now();
+    keliFGMMForeground_8u_C3R(picture.data(), width * 3, marks.data(), width, size, state, &model, -1);
+    busy += std::chrono::steady_clock::now() - start;
+  }
+  std::printf("%.0f frames of %d x %d pixels a second\n", frames / busy.count(), width, height);
+
+  save("scene.bmp", picture);
+  for (int i = 0; i < width * height; ++i) picture[i * 3] = picture[i * 3 + 1] = picture[i * 3 + 2] = marks[i];
+  save("moving.bmp", picture);
+}

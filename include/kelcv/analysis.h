@@ -8,6 +8,142 @@
 extern "C" {
 #endif
 
+/* --- Accumulators: frames gathered in an image of floats, everywhere or where a mask is not 0 (IMR) --- */
+
+/* pSrcDst += pSrc */
+KELCV_API KelResult keliAdd_8u32f_C1IR(const uint8_t* pSrc, int srcStep, float* pSrcDst, int srcDstStep,
+                                       KelSize roiSize);
+KELCV_API KelResult keliAdd_8u32f_C1IMR(const uint8_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
+                                        float* pSrcDst, int srcDstStep, KelSize roiSize);
+KELCV_API KelResult keliAdd_16u32f_C1IR(const uint16_t* pSrc, int srcStep, float* pSrcDst, int srcDstStep,
+                                        KelSize roiSize);
+KELCV_API KelResult keliAdd_16u32f_C1IMR(const uint16_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
+                                         float* pSrcDst, int srcDstStep, KelSize roiSize);
+KELCV_API KelResult keliAdd_32f_C1IMR(const float* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
+                                      float* pSrcDst, int srcDstStep, KelSize roiSize);
+
+/* pSrcDst += pSrc * pSrc */
+KELCV_API KelResult keliAddSquare_8u32f_C1IR(const uint8_t* pSrc, int srcStep, float* pSrcDst, int srcDstStep,
+                                             KelSize roiSize);
+KELCV_API KelResult keliAddSquare_8u32f_C1IMR(const uint8_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
+                                              float* pSrcDst, int srcDstStep, KelSize roiSize);
+KELCV_API KelResult keliAddSquare_16u32f_C1IR(const uint16_t* pSrc, int srcStep, float* pSrcDst, int srcDstStep,
+                                              KelSize roiSize);
+KELCV_API KelResult keliAddSquare_16u32f_C1IMR(const uint16_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
+                                               float* pSrcDst, int srcDstStep, KelSize roiSize);
+KELCV_API KelResult keliAddSquare_32f_C1IR(const float* pSrc, int srcStep, float* pSrcDst, int srcDstStep,
+                                           KelSize roiSize);
+KELCV_API KelResult keliAddSquare_32f_C1IMR(const float* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
+                                            float* pSrcDst, int srcDstStep, KelSize roiSize);
+
+/* pSrcDst += pSrc1 * pSrc2 */
+KELCV_API KelResult keliAddProduct_8u32f_C1IR(const uint8_t* pSrc1, int src1Step, const uint8_t* pSrc2, int src2Step,
+                                              float* pSrcDst, int srcDstStep, KelSize roiSize);
+KELCV_API KelResult keliAddProduct_8u32f_C1IMR(const uint8_t* pSrc1, int src1Step, const uint8_t* pSrc2, int src2Step,
+                                               const uint8_t* pMask, int maskStep, float* pSrcDst, int srcDstStep,
+                                               KelSize roiSize);
+KELCV_API KelResult keliAddProduct_16u32f_C1IR(const uint16_t* pSrc1, int src1Step, const uint16_t* pSrc2, int src2Step,
+                                               float* pSrcDst, int srcDstStep, KelSize roiSize);
+KELCV_API KelResult keliAddProduct_16u32f_C1IMR(const uint16_t* pSrc1, int src1Step, const uint16_t* pSrc2,
+                                                int src2Step, const uint8_t* pMask, int maskStep, float* pSrcDst,
+                                                int srcDstStep, KelSize roiSize);
+KELCV_API KelResult keliAddProduct_32f_C1IR(const float* pSrc1, int src1Step, const float* pSrc2, int src2Step,
+                                            float* pSrcDst, int srcDstStep, KelSize roiSize);
+KELCV_API KelResult keliAddProduct_32f_C1IMR(const float* pSrc1, int src1Step, const float* pSrc2, int src2Step,
+                                             const uint8_t* pMask, int maskStep, float* pSrcDst, int srcDstStep,
+                                             KelSize roiSize);
+
+/* A running average: pSrcDst += (pSrc - pSrcDst) * alpha. The larger alpha, from 0 to 1, the sooner it
+   forgets old frames. */
+KELCV_API KelResult keliAddWeighted_8u32f_C1IR(const uint8_t* pSrc, int srcStep, float* pSrcDst, int srcDstStep,
+                                               KelSize roiSize, float alpha);
+KELCV_API KelResult keliAddWeighted_8u32f_C1IMR(const uint8_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
+                                                float* pSrcDst, int srcDstStep, KelSize roiSize, float alpha);
+KELCV_API KelResult keliAddWeighted_16u32f_C1IR(const uint16_t* pSrc, int srcStep, float* pSrcDst, int srcDstStep,
+                                                KelSize roiSize, float alpha);
+KELCV_API KelResult keliAddWeighted_16u32f_C1IMR(const uint16_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
+                                                 float* pSrcDst, int srcDstStep, KelSize roiSize, float alpha);
+KELCV_API KelResult keliAddWeighted_32f_C1IR(const float* pSrc, int srcStep, float* pSrcDst, int srcDstStep,
+                                             KelSize roiSize, float alpha);
+KELCV_API KelResult keliAddWeighted_32f_C1IMR(const float* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
+                                              float* pSrcDst, int srcDstStep, KelSize roiSize, float alpha);
+
+/* pDst = pSrc1 * alpha + pSrc2 * (1 - alpha); pDst may be one of the sources. */
+KELCV_API KelResult keliAddWeighted_32f_C1R(const float* pSrc1, int src1Step, const float* pSrc2, int src2Step,
+                                            float* pDst, int dstStep, KelSize roiSize, float alpha);
+
+/* --- Absolute differences --- */
+
+/* pDst = |pSrc1 - pSrc2|; pDst may be one of the sources. */
+KELCV_API KelResult keliAbsDiff_8u_C1R(const uint8_t* pSrc1, int src1Step, const uint8_t* pSrc2, int src2Step,
+                                       uint8_t* pDst, int dstStep, KelSize roiSize);
+KELCV_API KelResult keliAbsDiff_8u_C3R(const uint8_t* pSrc1, int src1Step, const uint8_t* pSrc2, int src2Step,
+                                       uint8_t* pDst, int dstStep, KelSize roiSize);
+KELCV_API KelResult keliAbsDiff_16u_C1R(const uint16_t* pSrc1, int src1Step, const uint16_t* pSrc2, int src2Step,
+                                        uint16_t* pDst, int dstStep, KelSize roiSize);
+KELCV_API KelResult keliAbsDiff_32f_C1R(const float* pSrc1, int src1Step, const float* pSrc2, int src2Step, float* pDst,
+                                        int dstStep, KelSize roiSize);
+
+/* pDst = |pSrc - value|, in place or not. The value is first brought into the range of the pixels. */
+KELCV_API KelResult keliAbsDiffC_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
+                                        int value);
+KELCV_API KelResult keliAbsDiffC_16u_C1R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep,
+                                         KelSize roiSize, int value);
+KELCV_API KelResult keliAbsDiffC_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
+                                         float value);
+
+/* --- Motion history --- */
+
+/* Keeps in pMHI when each pixel last moved: where the silhouette pSil is not 0 it becomes `timestamp`, and
+   0 where the last motion was before timestamp - duration. Any unit of time will do. Returns
+   kelErrOutOfRange if the duration is negative. */
+KELCV_API KelResult keliUpdateMotionHistory_8u32f_C1IR(const uint8_t* pSil, int silStep, float* pMHI, int mhiStep,
+                                                       KelSize roiSize, float timestamp, float duration);
+KELCV_API KelResult keliUpdateMotionHistory_16u32f_C1IR(const uint16_t* pSil, int silStep, float* pMHI, int mhiStep,
+                                                        KelSize roiSize, float timestamp, float duration);
+KELCV_API KelResult keliUpdateMotionHistory_32f_C1IR(const float* pSil, int silStep, float* pMHI, int mhiStep,
+                                                     KelSize roiSize, float timestamp, float duration);
+
+/* --- Background model ---
+
+   Learns a colour video pixel by pixel and marks what does not belong to it. Every pixel keeps a few
+   colours that it has had, its components, each with a variance and a weight: its share of the time. The
+   heaviest are the background. */
+
+typedef struct KelFGMMModel {
+  uint32_t historyFrames; /* so many frames make the mean that is learned: 100 to 500 */
+  int32_t gaussInUse;     /* components of a pixel, no more than the state has room for: 3 to 5 */
+  float varianceInit;     /* of a new component: somewhat more than the square of the camera's noise */
+  float varianceMin;      /* of any component, later */
+  float varianceMax;
+  float backgroundDistance;  /* colours are background up to so many variances (squared distance): 16 */
+  float backgroundWeight;    /* the heaviest components, up to this share of the time, are background: 0.9 */
+  float matchDistance;       /* up to so many variances a colour belongs to a component and changes it: 9 */
+  float decayPrior;          /* the larger, the sooner rare components are dropped: 0.05 */
+  uint8_t shadowLabel;       /* what shadows are marked with */
+  uint8_t shadowOn;          /* shadows are looked for if this is not 0 */
+  float shadowBrightnessMin; /* a shadow is at least so bright, compared with the background: 0.5 */
+} KelFGMMModel;
+
+typedef struct KelFGMMState KelFGMMState;
+
+/* The bytes of a state for images of this size and up to maxGauss components for each pixel. */
+KELCV_API KelResult keliFGMMGetBufferSize_8u_C3R(KelSize roiSize, int maxGauss, int32_t* pSize);
+
+/* Begins a model in memory of that size, which must not be moved afterwards. */
+KELCV_API KelResult keliFGMMInit_8u_C3R(KelSize roiSize, int maxGauss, const KelFGMMModel* pModel,
+                                        KelFGMMState* pState);
+
+/* Learns the next frame and writes a mask: 0 for the background, 255 for what is new, the shadow label for
+   shadows. pModel changes the parameters from now on, null keeps them. learnRate is the frame's share of
+   what is learned, from 0 to 1; a negative one stands for a rate that follows from historyFrames. */
+KELCV_API KelResult keliFGMMForeground_8u_C3R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
+                                              KelSize roiSize, KelFGMMState* pState, const KelFGMMModel* pModel,
+                                              double learnRate);
+
+/* Draws the background as it has been learned. */
+KELCV_API KelResult keliFGMMBackground_8u_C3R(uint8_t* pDst, int dstStep, KelSize roiSize, const KelFGMMState* pState);
+
 /* --- Integral images ---
 
    A straight integral image has one row and one column more than its source: element [r][c] is val plus

@@ -17,7 +17,8 @@ KELCV_API KelResult keliFilterLowpassGetBufferSize_32f_C1R(KelSize roi, int mask
 
 /* The horizontal half of a separable filter: pixel x of the row at ppDst[y] is the sum of pKernel[k] times the
    pixel at x - xAnchor + k, for kernelSize taps, divided by the divisor, rounded and saturated. Rows of the
-   destination may lie anywhere, in a ring for instance. */
+   destination may lie anywhere, in a ring for instance. At the ends of a row, most 8u16s filters round toward
+   zero. */
 KELCV_API KelResult keliFilterRowBorderPipeline_8u16s_C1R(const uint8_t* pSrc, int32_t srcStep, int16_t* const* ppDst,
                                                           KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
                                                           int32_t xAnchor, KelBorderKind borderType,

@@ -11,6 +11,7 @@
 namespace kel {
 
 using Bytes = uint8_t __attribute__((vector_size(16)));
+using SignedBytes = int8_t __attribute__((vector_size(16)));
 using Words = uint16_t __attribute__((vector_size(16)));  // unsigned 16-bit
 using Shorts = int16_t __attribute__((vector_size(16)));  // signed 16-bit
 using Ints = int32_t __attribute__((vector_size(16)));
@@ -77,6 +78,11 @@ inline Shorts spreadPair(int16_t a, int16_t b) {
   return (Shorts)_mm_set1_epi32(int32_t(uint32_t(uint16_t(a)) | uint32_t(uint16_t(b)) << 16));
 }
 
+// The same in every 16 bits.
+inline SignedBytes spreadPair(int8_t a, int8_t b) {
+  return (SignedBytes)_mm_set1_epi16(short(uint16_t(uint8_t(a)) | uint16_t(uint8_t(b)) << 8));
+}
+
 // --- Wider lanes: the low or the high half of a vector ---
 
 inline Shorts lowShorts(Bytes v) { return (Shorts)_mm_cvtepu8_epi16((__m128i)v); }
@@ -98,11 +104,15 @@ template <int Skipped, class V> V joined(V a, V b) {
 // Lanes of a and b by turns: a0 b0 a1 b1 ... of the low or the high half.
 inline Shorts zipLow(Shorts a, Shorts b) { return (Shorts)_mm_unpacklo_epi16((__m128i)a, (__m128i)b); }
 inline Shorts zipHigh(Shorts a, Shorts b) { return (Shorts)_mm_unpackhi_epi16((__m128i)a, (__m128i)b); }
+inline Bytes zipLow(Bytes a, Bytes b) { return (Bytes)_mm_unpacklo_epi8((__m128i)a, (__m128i)b); }
+inline Bytes zipHigh(Bytes a, Bytes b) { return (Bytes)_mm_unpackhi_epi8((__m128i)a, (__m128i)b); }
 
 // --- Sums ---
 
 // a0*b0 + a1*b1, a2*b2 + a3*b3, ...: exact, but for four factors of -32768.
 inline Ints dotPairs(Shorts a, Shorts b) { return (Ints)_mm_madd_epi16((__m128i)a, (__m128i)b); }
+// The same for bytes; a sum that does not fit into 16 bits saturates.
+inline Shorts dotPairs(Bytes a, SignedBytes b) { return (Shorts)_mm_maddubs_epi16((__m128i)a, (__m128i)b); }
 
 // The sums of the lower and of the upper eight bytes.
 inline Longs sumBytes(Bytes v) { return (Longs)_mm_sad_epu8((__m128i)v, _mm_setzero_si128()); }

@@ -29,12 +29,12 @@ template <int Channels> KelResult filterRows(const LowRowFilter<Channels>& f) {
   const uint32_t reciprocal = uint32_t(lowPrecisionReciprocal(f.divisor));
   const bool smoothing = smooths(f);
 
-  f.forEachPart(ends, [&](auto part, const int16_t* window, int16_t* out, int64_t count) {
+  f.forEachPart(ends, [&](RowPart part, const int16_t* window, int16_t* out, int64_t count) {
     // In the middle of a row sums wrap to 16 bits. Smoothing begins with that at the first pixel, and ends
     // with the last whole block of eight.
-    int64_t wrapping = part == f.middle ? count : 0;
-    if (smoothing && part == f.left) wrapping = count;
-    if (smoothing && part == f.middle) wrapping = (f.size.width - 2) / 8 * 8 - f.anchor;
+    int64_t wrapping = part == RowPart::middle ? count : 0;
+    if (smoothing && part == RowPart::left) wrapping = count;
+    if (smoothing && part == RowPart::middle) wrapping = (f.size.width - 2) / 8 * 8 - f.anchor;
     for (int64_t k = 0; k < f.kernelSize; ++k) shifted[k] = window + k * Channels;
     LowPrecisionSums_16s(shifted, f.kernel, f.kernelSize, f.divisor, out, wrapping * Channels);
 

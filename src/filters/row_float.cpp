@@ -195,19 +195,17 @@ template <class Arithmetic, int Channels, int Taps> class Run {
 
 // --- Which order where ---
 
-enum class Part { left, middle, right };
-
 // Three channels of any type.
-template <class Arithmetic, int Taps> void fillPart(Run<Arithmetic, 3, Taps>& run, Part part, const auto& f) {
+template <class Arithmetic, int Taps> void fillPart(Run<Arithmetic, 3, Taps>& run, RowPart part, const auto& f) {
   const int64_t width = f.size.width;
   if constexpr (Taps == 3) {
     run.fillRest(inOrder);
   } else if constexpr (Taps == 5) {
     // Eight values at a time; pixels that the last eight do not hold whole count as left over.
-    if (part == Part::middle && width >= 11) run.fill(8 * (1 + (3 * width - 32 + 7) / 8) / 3, inOrder);
+    if (part == RowPart::middle && width >= 11) run.fill(8 * (1 + (3 * width - 32 + 7) / 8) / 3, inOrder);
     run.fillRest(inPairs);
   } else {
-    if (part == Part::middle) {
+    if (part == RowPart::middle) {
       run.fill(run.untilAligned(), blocksOfFour);
       run.fill(std::max<int64_t>(run.left - 1, 0) & ~3, inOrder);
     }
@@ -215,17 +213,17 @@ template <class Arithmetic, int Taps> void fillPart(Run<Arithmetic, 3, Taps>& ru
   }
 }
 
-template <int Taps> void fillPart(Run<FloatSums, 1, Taps>& run, Part part, const auto& f) {
+template <int Taps> void fillPart(Run<FloatSums, 1, Taps>& run, RowPart part, const auto& f) {
   if constexpr (Taps == 3) {
     run.fillRest(inOrder);
   } else if constexpr (Taps == 5) {
-    if (part == Part::middle || f.anchor == 2)
+    if (part == RowPart::middle || f.anchor == 2)
       run.fillRest(lastWithFirst);
     else
       run.fillRest(inPairs);
-  } else if (part == Part::right) {
+  } else if (part == RowPart::right) {
     run.fillRest(chains);
-  } else if (part == Part::middle && f.size.width > 32 && run.left > 1) {
+  } else if (part == RowPart::middle && f.size.width > 32 && run.left > 1) {
     const auto* tap = anywhere(f.kernel);
     if (f.kernelSize == 7 && tap[0] == tap[6] && tap[1] == tap[5] && tap[2] == tap[4]) {
       const int64_t peeled = run.untilAligned();
@@ -239,16 +237,16 @@ template <int Taps> void fillPart(Run<FloatSums, 1, Taps>& run, Part part, const
   }
 }
 
-template <int Taps> void fillPart(Run<WordSums, 1, Taps>& run, Part part, const auto& f) {
+template <int Taps> void fillPart(Run<WordSums, 1, Taps>& run, RowPart part, const auto& f) {
   if constexpr (Taps == 3) {
     run.fillRest(inOrder);
   } else if constexpr (Taps == 5) {
-    if (part == Part::middle) run.fill((f.size.width - 4) & ~3, lastWithFirst);
-    if (part == Part::right || (part == Part::left && f.anchor == 4 && f.size.width >= 4))
+    if (part == RowPart::middle) run.fill((f.size.width - 4) & ~3, lastWithFirst);
+    if (part == RowPart::right || (part == RowPart::left && f.anchor == 4 && f.size.width >= 4))
       run.fillRest(inPairs);
     else
       run.fillRest(evenAndOdd);
-  } else if (part == Part::middle) {
+  } else if (part == RowPart::middle) {
     const int64_t inBlocksOfEight = std::max<int64_t>(run.left - 1, 0) & ~7;
     if (f.kernelSize < 7)
       run.fill(inBlocksOfEight, inOrderFromZero);
@@ -271,9 +269,9 @@ using FloatRowFilter =
 template <class Arithmetic, int Channels, int Taps> void filterRows(const FloatRowFilter<Arithmetic, Channels>& f) {
   const Arithmetic arithmetic(f.divisor);
   auto* const ends = Scratch(f.buffer).take<typename Arithmetic::Source>(2 * int64_t(f.kernelSize - 1) * Channels);
-  f.forEachPart(ends, [&](auto part, const auto* window, auto* out, int64_t pixels) {
+  f.forEachPart(ends, [&](RowPart part, const auto* window, auto* out, int64_t pixels) {
     Run<Arithmetic, Channels, Taps> run(arithmetic, f.kernel, f.kernelSize, window, out, pixels);
-    fillPart(run, part == f.left ? Part::left : part == f.middle ? Part::middle : Part::right, f);
+    fillPart(run, part, f);
   });
 }
 

@@ -4,49 +4,20 @@
 //
 //   r g b r g b r g b      blue of pixel 1 = t0 * blue of pixel 0 + t1 * blue of pixel 1 + ...
 //
-// So one engine makes values, a vector at a time, and knows nothing of pixels.
+// So vectors of neighbouring values are made, whatever pixels they belong to.
 #include <cstring>
+#include <type_traits>
 
 #include "core/numbers.h"
 #include "core/scratch.h"
 #include "filters/row_pipeline.h"
+#include "filters/weighted_sums.h"
 #include "kelcv/filters.h"
 
 namespace kel {
 namespace {
 
-// --- Exact sums of products, for eight neighbouring values ---
-
-// One number for each value. With one channel, `a` holds those of values 0 2 4 6 and `b` the others; with
-// three, `a` holds the first four: that is how sums of pairs come out.
-template <class V> struct Eight {
-  V a, b;
-  friend Eight operator+(Eight x, Eight y) { return {x.a + y.a, x.b + y.b}; }
-};
-
-inline Shorts read(const uint8_t* p) { return lowShorts(load8Bytes<Bytes>(p)); }
-inline Shorts read(const int16_t* p) { return load<Shorts>(p); }
-
-// What a tap and the next one add; `taps` is the pair of them, and the first weighs the values at p.
-template <int Channels, class Src> Eight<Ints> twoTaps(const Src* p, Shorts taps) {
-  const Shorts x = read(p), y = read(p + Channels);
-  if constexpr (Channels == 1) return {dotPairs(x, taps), dotPairs(y, taps)};
-  return {dotPairs(zipLow(x, y), taps), dotPairs(zipHigh(x, y), taps)};
-}
-
-// What only the first tap of the pair adds.
-template <int Channels, class Src> Eight<Ints> oneTap(const Src* p, Shorts taps) {
-  const Shorts x = read(p);
-  if constexpr (Channels == 1)
-    return {dotPairs((Shorts)((Ints)x & 0xFFFF), taps), dotPairs((Shorts)((UInts)x >> 16), taps)};
-  return {dotPairs(zipLow(x, Shorts{}), taps), dotPairs(zipHigh(x, Shorts{}), taps)};
-}
-
-template <int Channels> void storeSaturated(Eight<Ints> v, int16_t* out) {
-  const Shorts shorts = saturateToShorts(v.a, v.b);
-  constexpr Bytes inTurns = {0, 1, 8, 9, 2, 3, 10, 11, 4, 5, 12, 13, 6, 7, 14, 15};
-  store(out, Channels == 1 ? (Shorts)shuffle((Bytes)shorts, inTurns) : shorts);
-}
+template <class Src, int Channels> using IntegerRowFilter = RowFilter<Src, int16_t, int16_t, Channels>;
 
 // Calls make(i) for values i .. i + step - 1 until all from `from` to `to` are made. The last step ends with
 // them, even if it begins before `from`.
@@ -54,44 +25,128 @@ template <class Make> void inSteps(int64_t from, int64_t to, int64_t step, const
   for (; from < to; from += step) make(std::min(from, to - step));
 }
 
+// --- Exact sums of products ---
+//
+// Two taps at a time weigh pairs of values. Weights are Shorts, and sums have 32 bits, or SignedBytes, and sums
+// have 16.
+
+// With one channel, neighbours are pairs as they are: `a` holds the sums of values 0 2 4 ... and `b` those of
+// 1 3 5 ... With three, `a` holds the first half of the values and `b` the second.
+template <class V> struct Halves {
+  V a, b;
+  friend Halves operator+(Halves x, Halves y) { return {x.a + y.a, x.b + y.b}; }
+};
+
+// The values that Weights weigh, in lanes of the same size.
+template <class Weights, class Src> auto read(const Src* p) {
+  if constexpr (std::is_same_v<Weights, SignedBytes>)
+    return load<Bytes>(p);
+  else if constexpr (sizeof(Src) == 1)
+    return lowShorts(load8Bytes<Bytes>(p));
+  else
+    return load<Shorts>(p);
+}
+
+// Each tap beside the next one. The last one comes twice: beside a 0, and behind a 0.
+template <class Weights> const Weights* takePairs(Scratch& scratch, const int16_t* kernel, int64_t taps) {
+  using T = std::conditional_t<std::is_same_v<Weights, SignedBytes>, int8_t, int16_t>;
+  const auto* tap = anywhere(kernel);
+  auto* const pairs = scratch.take<Weights>(taps + 1);
+  for (int64_t k = 0; k < taps - 1; ++k) pairs[k] = spreadPair(T(tap[k]), T(tap[k + 1]));
+  pairs[taps - 1] = spreadPair(T(tap[taps - 1]), T(0));
+  pairs[taps] = spreadPair(T(0), T(tap[taps - 1]));
+  return pairs;
+}
+
+template <class Weights>
+using PairSums = Halves<std::conditional_t<std::is_same_v<Weights, SignedBytes>, Shorts, Ints>>;
+
+template <int Channels, class Weights, class Src> PairSums<Weights> twoTaps(const Src* p, const Weights* pair) {
+  const auto x = read<Weights>(p), y = read<Weights>(p + Channels);
+  if constexpr (Channels == 1) return {dotPairs(x, *pair), dotPairs(y, *pair)};
+  return {dotPairs(zipLow(x, y), *pair), dotPairs(zipHigh(x, y), *pair)};
+}
+
+template <int Channels, class Weights, class Src> PairSums<Weights> lastTap(const Src* p, const Weights* pair) {
+  const auto x = read<Weights>(p);
+  if constexpr (Channels == 1) return {dotPairs(x, pair[0]), dotPairs(x, pair[1])};
+  return {dotPairs(zipLow(x, x), *pair), dotPairs(zipHigh(x, x), *pair)};
+}
+
+template <int Channels> void storeSaturated(Halves<Ints> v, int16_t* out) {
+  const Shorts shorts = saturateToShorts(v.a, v.b);
+  constexpr Bytes byTurns = {0, 1, 8, 9, 2, 3, 10, 11, 4, 5, 12, 13, 6, 7, 14, 15};
+  store(out, Channels == 1 ? (Shorts)shuffle((Bytes)shorts, byTurns) : shorts);
+}
+
 // --- Arithmetic ---
 //
-// Each kind makes kWidth values with one call of fill. There are two ways to do it, which differ in the last
-// bit, and callers may count on every bit: usual() says how many pixels, from the first one on, are made in
-// the usual way.
+// Each kind makes kWidth values at a time. There are two ways to do it, the unusual one for the last few values
+// or for the ends of a row. They differ in the last bit, and callers may count on every bit: usual() says how many
+// pixels of a part of a row, from its first one on, are made in the usual way.
 
-// The whole sum is exact, and only the quotient is rounded; in the unusual way, toward zero.
-template <class Src, int Channels, int Taps> struct ExactSums {
-  static constexpr int kWidth = 8;
-  const Shorts* pairs;
+// Quotients of bytes are rounded to the nearest inside a row and toward zero at its ends. In one case the end
+// begins with the pixels that fill no group of four.
+template <class Src, int Channels, int Taps> int64_t roundedPixels(bool middle, int64_t pixels) {
+  if (sizeof(Src) == 2 || (Channels == 1 && Taps == 3)) return pixels;
+  if (!middle) return 0;
+  return Channels == 3 && Taps == 0 ? pixels / 4 * 4 : pixels;
+}
+
+// The sum is exact, and only its quotient is rounded. Taps is 3 or 5 or, for any other number, 0.
+template <class Src, int Channels, int Taps, class Weights> struct ExactSums {
+  static constexpr int kWidth = std::is_same_v<Weights, SignedBytes> ? 16 : 8;
+  const Weights* pairs;
   int64_t taps;
   Floats reciprocal;
 
-  int64_t usual(bool inside, int64_t pixels) const {
-    if (sizeof(Src) == 2 || (Channels == 1 && Taps == 3)) return pixels;
-    if (!inside) return 0;
-    return Channels == 3 && Taps == 0 ? pixels / 4 * 4 : pixels;
-  }
+  int64_t usual(bool middle, int64_t pixels) const { return roundedPixels<Src, Channels, Taps>(middle, pixels); }
 
-  template <bool Usual> void run(const Src* window, int16_t* out, int64_t from, int64_t to) const {
-    inSteps(from, to, kWidth, [&](int64_t i) { fill<Usual>(window + i, out + i); });
-  }
-
-  template <bool Usual> void fill(const Src* p, int16_t* out) const {
+  template <bool Usual> void make(const Src* p, int16_t* out) const {
     const int64_t n = Taps > 0 ? Taps : taps;
-    Eight<Ints> sum{};
+    PairSums<Weights> sum{};
     int64_t k = 0;
-    for (; k + 2 <= n; k += 2) sum = sum + twoTaps<Channels>(p + k * Channels, pairs[k]);
-    if (k < n) sum = sum + oneTap<Channels>(p + k * Channels, pairs[k]);
+    for (; k + 2 <= n; k += 2) sum = sum + twoTaps<Channels>(p + k * Channels, pairs + k);
+    if (k < n) sum = sum + lastTap<Channels>(p + k * Channels, pairs + k);
+
+    // Sums of 16 bits are converted in the upper half of 32: 65536 times as large, which changes no other bit.
+    const Floats factor = kWidth == 16 ? reciprocal / 65536.0f : reciprocal;
     const auto quotient = [&](Ints x) {
-      const Floats q = toFloats(x) * reciprocal;
+      const Floats q = toFloats(x) * factor;
       return Usual ? roundToInts(q) : truncateToInts(q);
     };
-    storeSaturated<Channels>({quotient(sum.a), quotient(sum.b)}, out);
+    if constexpr (kWidth == 8) {
+      storeSaturated<Channels>({quotient(sum.a), quotient(sum.b)}, out);
+    } else {
+      const Shorts low = Channels == 1 ? zipLow(sum.a, sum.b) : sum.a;
+      const Shorts high = Channels == 1 ? zipHigh(sum.a, sum.b) : sum.b;
+      const auto quotients = [&](Shorts x) {
+        return saturateToShorts(quotient((Ints)zipLow(Shorts{}, x)), quotient((Ints)zipHigh(Shorts{}, x)));
+      };
+      store(out, quotients(low));
+      store(out + 8, quotients(high));
+    }
   }
 };
 
-// Exact products, but a sum in floats: of four taps at a time or, in the unusual way, of single ones.
+// The same for sums beyond 32 bits, which take hundreds of large taps.
+template <int Channels> struct HugeSums {
+  static constexpr int kWidth = 1;
+  const int16_t* kernel;
+  int64_t taps;
+  float reciprocal;
+
+  int64_t usual(bool middle, int64_t pixels) const { return roundedPixels<uint8_t, Channels, 0>(middle, pixels); }
+
+  template <bool Usual> void make(const uint8_t* p, int16_t* out) const {
+    int64_t sum = 0;
+    for (int64_t k = 0; k < taps; ++k) sum += *anywhere(kernel + k) * p[k * Channels];
+    const float quotient = std::clamp(float(sum) * reciprocal, -32768.0f, 32767.0f);
+    *anywhere(out) = int16_t(Usual ? roundToInt(quotient) : truncateToInt(quotient));
+  }
+};
+
+// Exact products, but a sum of floats: of four products at a time or, in the unusual way, of single ones.
 struct GroupedSums {
   static constexpr int kWidth = 8;
   const Shorts* pairs;
@@ -100,74 +155,48 @@ struct GroupedSums {
 
   int64_t usual(bool, int64_t pixels) const { return pixels < 16 ? 0 : (pixels - 8) / 8 * 8; }
 
-  template <bool Usual> void run(const int16_t* window, int16_t* out, int64_t from, int64_t to) const {
-    inSteps(from, to, kWidth, [&](int64_t i) { fill<Usual>(window + i, out + i); });
-  }
-
-  template <bool Usual> void fill(const int16_t* p, int16_t* out) const {
-    Eight<Floats> sum{};
-    const auto add = [&](Eight<Ints> x) { sum = sum + Eight<Floats>{toFloats(x.a), toFloats(x.b)}; };
+  template <bool Usual> void make(const int16_t* p, int16_t* out) const {
+    Halves<Floats> sum{};
+    const auto add = [&](Halves<Ints> x) { sum = sum + Halves<Floats>{toFloats(x.a), toFloats(x.b)}; };
     int64_t k = 0;
     if (Usual) {
-      for (; k + 4 <= taps; k += 4) add(twoTaps<1>(p + k, pairs[k]) + twoTaps<1>(p + k + 2, pairs[k + 2]));
+      for (; k + 4 <= taps; k += 4) add(twoTaps<1>(p + k, pairs + k) + twoTaps<1>(p + k + 2, pairs + k + 2));
     }
-    for (; k < taps; ++k) add(oneTap<1>(p + k, pairs[k]));
+    for (; k < taps; ++k) {
+      // Every value beside a 0, so that only the first tap of the pair counts.
+      const auto x = load<UInts>(p + k);
+      add({dotPairs((Shorts)(x & 0xFFFF), pairs[k]), dotPairs((Shorts)(x >> 16), pairs[k])});
+    }
     storeSaturated<1>({roundToInts(sum.a * reciprocal), roundToInts(sum.b * reciprocal)}, out);
   }
 };
 
-// Vectors that are weighted and added side by side, as if they were one.
-template <class V, int N> struct Group {
-  V part[N] = {};
+inline Floats readFloats(const float* p) { return load<Floats>(p); }
+inline Floats readFloats(const int16_t* p) { return toFloats(lowInts(load8Bytes<Shorts>(p))); }
 
-  friend Group operator+(Group a, const Group& b) {
-    for (int i = 0; i < N; ++i) a.part[i] = a.part[i] + b.part[i];
-    return a;
-  }
-  friend Group operator*(Group a, V weight) {
-    for (int i = 0; i < N; ++i) a.part[i] = a.part[i] * weight;
-    return a;
-  }
-};
-
-// Sums of floats, whose taps were divided beforehand.
-template <int Channels, int Taps, bool Symmetric> struct FloatSums {
+// Sums of floats, whose taps were divided beforehand. Symmetric kernels of 3 or 5 taps add pixels of the same
+// weight first.
+template <int Channels, int Taps, bool Symmetric> struct InexactSums {
   static constexpr int kWidth = 4;
   const Floats* weights;
   int64_t taps;
-  float* block;
-  int64_t blockSize;
 
   int64_t usual(bool, int64_t pixels) const {
     if (Taps == 0) return pixels;
     return pixels < 8 ? 0 : (pixels - 4) / 4 * 4;
   }
 
-  // A piece of the row is converted to floats, then read once for every tap.
-  template <bool Usual> void run(const int16_t* window, int16_t* out, int64_t from, int64_t to) const {
-    const int64_t beyond = (taps - 1) * Channels, step = blockSize - beyond;
-    for (; from < to; from += step) {
-      const int64_t first = std::min(from, to - kWidth), count = std::min(step, to - first);
-      inSteps(0, count + beyond, kWidth,
-              [&](int64_t i) { store(block + i, toFloats(lowInts(load8Bytes<Shorts>(window + first + i)))); });
-      int64_t i = 0;
-      for (; i + 4 * kWidth <= count; i += 4 * kWidth) fill<Usual, 4>(block + i, out + first + i);
-      inSteps(i, count, kWidth, [&](int64_t i) { fill<Usual, 1>(block + i, out + first + i); });
-    }
-  }
-
-  template <bool Usual, int N> [[gnu::flatten]] void fill(const float* p, int16_t* out) const {
+  template <bool Usual, int N, class Value> void make(const Value* p, int16_t* out) const {
     const auto x = [&](int64_t k) {
       Group<Floats, N> values;
-      for (int i = 0; i < N; ++i) values.part[i] = load<Floats>(p + k * Channels + 4 * i);
+      for (int i = 0; i < N; ++i) values.part[i] = readFloats(p + k * Channels + i * kWidth);
       return values;
     };
-    const auto weighted = [&](int64_t k) { return x(k) * weights[k]; };
-    const Group<Floats, N> sum = add<Usual>(x, weighted);
+    const Group<Floats, N> sum = add<Usual>(x, [&](int64_t k) { return x(k) * weights[k]; });
     // A sum above the range of 32-bit integers must be cut off before; one below it saturates as it should.
     for (int i = 0; i < N; ++i) {
       const Ints rounded = roundToInts(minimum(sum.part[i], spread(32767.0f)));
-      store8Bytes(out + 4 * i, saturateToShorts(rounded, rounded));
+      store8Bytes(out + i * kWidth, saturateToShorts(rounded, rounded));
     }
   }
 
@@ -181,7 +210,7 @@ template <int Channels, int Taps, bool Symmetric> struct FloatSums {
       if constexpr (Symmetric) return (x(0) + x(4)) * weights[0] + ((x(1) + x(3)) * weights[1] + p(2));
       return ((p(0) + p(3)) + p(4)) + (p(1) + p(2));
     } else {
-      decltype(x(0)) sum;
+      decltype(x(0)) sum{};
       int64_t k = 0;
       for (; k + 3 <= taps; k += 3) sum = (sum + p(k)) + (p(k + 1) + p(k + 2));
       for (; k < taps; ++k) sum = sum + p(k);
@@ -192,99 +221,140 @@ template <int Channels, int Taps, bool Symmetric> struct FloatSums {
 
 // --- Engine ---
 
-template <class Src, int Channels> using IntegerRowFilter = RowFilter<Src, int16_t, int16_t, Channels>;
+// Makes values from .. to - 1 of a part of a row, and perhaps some before them. `sums` is a copy, so that its
+// members stay in registers, if only all is inlined (flatten).
+template <bool Usual, class Sums, class Src>
+[[gnu::flatten]] void run(Sums sums, const Src* window, int16_t* out, int64_t from, int64_t to) {
+  inSteps(from, to, Sums::kWidth, [&](int64_t i) { sums.template make<Usual>(window + i, out + i); });
+}
+
+// A piece of the row is converted to floats once and then read for every tap, unless the taps alone would fill it.
+template <bool Usual, int Channels, int Taps, bool Symmetric>
+[[gnu::flatten]] void run(InexactSums<Channels, Taps, Symmetric> sums, const int16_t* window, int16_t* out,
+                          int64_t from, int64_t to) {
+  constexpr int width = sums.kWidth, group = 4;
+  float piece[1024];
+  const int64_t beyond = (sums.taps - 1) * Channels, step = 1024 - beyond;
+  if (step < 512) {
+    return inSteps(from, to, width, [&](int64_t i) { sums.template make<Usual, 1>(window + i, out + i); });
+  }
+  for (; from < to; from += step) {
+    const int64_t first = std::min(from, to - width), count = std::min(step, to - first);
+    inSteps(0, count + beyond, width, [&](int64_t i) { store(piece + i, readFloats(window + first + i)); });
+    int64_t done = 0;
+    for (; done + group * width <= count; done += group * width) {
+      sums.template make<Usual, group>(piece + done, out + first + done);
+    }
+    inSteps(done, count, width, [&](int64_t i) { sums.template make<Usual, 1>(piece + i, out + first + i); });
+  }
+}
+
+template <bool Usual, class Sums, class Src>
+[[gnu::noinline]] void makeRun(const Sums& sums, const Src* window, int16_t* out, int64_t from, int64_t to) {
+  if (from == to) return;
+  if (to >= Sums::kWidth) return run<Usual>(sums, window, out, from, to);
+  int16_t whole[Sums::kWidth];
+  run<Usual>(sums, window, whole, 0, Sums::kWidth);
+  std::memcpy(out + from, whole + from, size_t(to - from) * sizeof(int16_t));
+}
+
+// Room for the ends of a row, and for vectors that reach beyond them.
+template <int Channels, class Src> Src* takeEnds(Scratch& scratch, int64_t taps) {
+  return scratch.take<Src>(2 * (taps - 1) * Channels + 32);
+}
 
 template <class Sums, class Src, int Channels>
 void filterRows(const IntegerRowFilter<Src, Channels>& f, const Sums& sums, Src* ends) {
-  f.forEachPart(ends, [&](auto part, const Src* window, int16_t* out, int64_t pixels) {
-    const int64_t count = pixels * Channels, usual = sums.usual(part == f.middle, pixels) * Channels;
-    if (count < Sums::kWidth) {
-      // Too few for a vector: it reads and writes where it does no harm.
-      if (part == f.middle) {
-        std::memcpy(ends, window, size_t(count + (f.kernelSize - 1) * int64_t(Channels)) * sizeof(Src));
-        window = ends;
-      }
-      int16_t some[Sums::kWidth];
-      usual ? sums.template run<true>(window, some, 0, Sums::kWidth)
-            : sums.template run<false>(window, some, 0, Sums::kWidth);
-      std::memcpy(out, some, size_t(count) * sizeof(int16_t));
-      return;
+  f.forEachPart(ends, [&](RowPart part, const Src* window, int16_t* out, int64_t pixels) {
+    const int64_t count = pixels * Channels, usual = sums.usual(part == RowPart::middle, pixels) * Channels;
+    if (part == RowPart::middle && (usual > 0 ? usual : count) < Sums::kWidth) {
+      // Too few for a vector, which must not read more of the image than there is.
+      std::memcpy(ends, window, size_t(count + (f.kernelSize - 1) * int64_t(Channels)) * sizeof(Src));
+      window = ends;
     }
-    // The unusual values first: what they overwrite is made afterwards.
-    sums.template run<false>(window, out, usual, count);
-    sums.template run<true>(window, out, 0, usual);
+    // The unusual values first: if they begin too early, the others overwrite that.
+    makeRun<false>(sums, window, out, usual, count);
+    makeRun<true>(sums, window, out, 0, usual);
   });
 }
 
-// Each tap beside the one that follows it.
-Shorts* takePairs(Scratch& scratch, const int16_t* kernel, int64_t taps) {
-  const auto* tap = anywhere(kernel);
-  auto* const pairs = scratch.take<Shorts>(taps);
-  for (int64_t k = 0; k < taps; ++k) pairs[k] = spreadPair(tap[k], k + 1 < taps ? tap[k + 1] : 0);
-  return pairs;
+int64_t sumOfMagnitudes(const int16_t* kernel, int64_t taps) {
+  int64_t sum = 0;
+  for (int64_t k = 0; k < taps; ++k) sum += std::abs(*anywhere(kernel + k));
+  return sum;
 }
 
-template <int Channels> KelResult filterBytes(const IntegerRowFilter<uint8_t, Channels>& f) {
-  const int64_t taps = f.kernelSize;
+template <class Weights, class Src, int Channels> void filterExactly(const IntegerRowFilter<Src, Channels>& f) {
   Scratch scratch(f.buffer);
-  const Shorts* const pairs = takePairs(scratch, f.kernel, taps);
-  auto* const ends = scratch.take<uint8_t>(2 * (taps - 1) * Channels + 8);
+  const auto* const pairs = takePairs<Weights>(scratch, f.kernel, f.kernelSize);
+  auto* const ends = takeEnds<Channels, Src>(scratch, f.kernelSize);
   const Floats reciprocal = spread(1 / float(f.divisor));
-  if (taps == 3)
-    filterRows(f, ExactSums<uint8_t, Channels, 3>{pairs, taps, reciprocal}, ends);
-  else if (taps == 5)
-    filterRows(f, ExactSums<uint8_t, Channels, 5>{pairs, taps, reciprocal}, ends);
+  const auto filter = [&](auto taps) {
+    filterRows(f, ExactSums<Src, Channels, taps, Weights>{pairs, f.kernelSize, reciprocal}, ends);
+  };
+  if (f.kernelSize == 3)
+    filter(std::integral_constant<int, 3>());
+  else if (f.kernelSize == 5)
+    filter(std::integral_constant<int, 5>());
   else
-    filterRows(f, ExactSums<uint8_t, Channels, 0>{pairs, taps, reciprocal}, ends);
-  return kelOk;
+    filter(std::integral_constant<int, 0>());
 }
 
-template <int Channels> KelResult filterShorts(const IntegerRowFilter<int16_t, Channels>& f) {
+template <int Channels> void filter(const IntegerRowFilter<uint8_t, Channels>& f) {
+  const int64_t magnitude = sumOfMagnitudes(f.kernel, f.kernelSize);
+  if (magnitude <= INT8_MAX) {  // then sums fit into 16 bits as well
+    filterExactly<SignedBytes>(f);
+  } else if (magnitude <= INT32_MAX / 256) {  // not 255: as floats, sums must stay below 2^31 too
+    filterExactly<Shorts>(f);
+  } else {
+    Scratch scratch(f.buffer);
+    auto* const ends = takeEnds<Channels, uint8_t>(scratch, f.kernelSize);
+    filterRows(f, HugeSums<Channels>{f.kernel, f.kernelSize, 1 / float(f.divisor)}, ends);
+  }
+}
+
+template <int Channels> void filterInexactly(const IntegerRowFilter<int16_t, Channels>& f) {
   const int64_t taps = f.kernelSize;
   const auto* tap = anywhere(f.kernel);
-  const float reciprocal = 1 / float(f.divisor);
   Scratch scratch(f.buffer);
-  const int64_t endValues = 2 * (taps - 1) * Channels + 8;
+  auto* const weights = scratch.take<Floats>(taps);
+  auto* const ends = takeEnds<Channels, int16_t>(scratch, taps);
+  const float reciprocal = 1 / float(f.divisor);
+  for (int64_t k = 0; k < taps; ++k) weights[k] = spread(float(tap[k]) * reciprocal);
 
   if constexpr (Channels == 1) {
-    int64_t sum = 0;
-    bool lowest = false;
-    for (int64_t k = 0; k < taps; ++k) {
-      sum += std::abs(tap[k]);
-      lowest |= tap[k] == INT16_MIN;
+    if (taps == 3) {
+      if (tap[0] == tap[2]) return filterRows(f, InexactSums<1, 3, true>{weights, taps}, ends);
+      return filterRows(f, InexactSums<1, 3, false>{weights, taps}, ends);
     }
-    // Sums of products fit into 32 bits
-    if (sum < 65535 && !(lowest && taps != 3 && taps != 5)) {
-      const Shorts* const pairs = takePairs(scratch, f.kernel, taps);
-      auto* const ends = scratch.take<int16_t>(endValues);
-      if (taps == 3)
-        filterRows(f, ExactSums<int16_t, 1, 3>{pairs, taps, spread(reciprocal)}, ends);
-      else if (taps == 5)
-        filterRows(f, ExactSums<int16_t, 1, 5>{pairs, taps, spread(reciprocal)}, ends);
-      else
-        filterRows(f, GroupedSums{pairs, taps, spread(reciprocal)}, ends);
-      return kelOk;
+    if (taps == 5) {
+      if (tap[0] == tap[4] && tap[1] == tap[3]) return filterRows(f, InexactSums<1, 5, true>{weights, taps}, ends);
+      return filterRows(f, InexactSums<1, 5, false>{weights, taps}, ends);
     }
   }
+  filterRows(f, InexactSums<Channels, 0, false>{weights, taps}, ends);
+}
 
-  auto* const weights = scratch.take<Floats>(taps);
-  auto* const ends = scratch.take<int16_t>(endValues);
-  for (int64_t k = 0; k < taps; ++k) weights[k] = spread(float(tap[k]) * reciprocal);
-  float block[1024];
-  const auto run = [&](auto sums) { filterRows(f, sums, ends); };
-  if (Channels == 1 && taps == 3) {
-    if (tap[0] == tap[2])
-      run(FloatSums<1, 3, true>{weights, taps, block, 1024});
-    else
-      run(FloatSums<1, 3, false>{weights, taps, block, 1024});
-  } else if (Channels == 1 && taps == 5) {
-    if (tap[0] == tap[4] && tap[1] == tap[3])
-      run(FloatSums<1, 5, true>{weights, taps, block, 1024});
-    else
-      run(FloatSums<1, 5, false>{weights, taps, block, 1024});
-  } else {
-    run(FloatSums<Channels, 0, false>{weights, taps, block, 1024});
-  }
+void filter(const IntegerRowFilter<int16_t, 3>& f) { filterInexactly(f); }
+
+void filter(const IntegerRowFilter<int16_t, 1>& f) {
+  const int64_t taps = f.kernelSize, magnitude = sumOfMagnitudes(f.kernel, taps);
+  const bool few = taps == 3 || taps == 5;
+  const auto* tap = anywhere(f.kernel);
+  const bool lowest = std::any_of(tap, tap + taps, [](int16_t t) { return t == INT16_MIN; });
+
+  if (magnitude >= 65535 || (lowest && !few)) return filterInexactly(f);
+  // Floats hold all integers up to 2^24, so that small sums of floats are exact as well.
+  if (few || magnitude <= 512) return filterExactly<Shorts>(f);
+  Scratch scratch(f.buffer);
+  const Shorts* const pairs = takePairs<Shorts>(scratch, f.kernel, taps);
+  filterRows(f, GroupedSums{pairs, taps, spread(1 / float(f.divisor))}, takeEnds<1, int16_t>(scratch, taps));
+}
+
+template <class Src, int Channels>
+KelResult checkAndFilter(DivisorCheck divisorCheck, const IntegerRowFilter<Src, Channels>& f) {
+  if (const KelResult status = f.check(divisorCheck)) return status;
+  filter(f);
   return kelOk;
 }
 
@@ -297,35 +367,31 @@ KelResult keliFilterRowBorderPipeline_8u16s_C1R(const uint8_t* pSrc, int32_t src
                                                 KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
                                                 int32_t xAnchor, KelBorderKind borderType, uint8_t borderValue,
                                                 int32_t divisor, uint8_t* pBuffer) {
-  const IntegerRowFilter<uint8_t, 1> f{{pSrc, srcStep}, ppDst,      roiSize,      pKernel, kernelSize,
-                                       xAnchor,         borderType, &borderValue, divisor, pBuffer};
-  const KelResult status = f.check(DivisorCheck::afterBorder);
-  return status ? status : filterBytes(f);
+  return checkAndFilter<uint8_t, 1>(
+      DivisorCheck::afterBorder,
+      {{pSrc, srcStep}, ppDst, roiSize, pKernel, kernelSize, xAnchor, borderType, &borderValue, divisor, pBuffer});
 }
 KelResult keliFilterRowBorderPipeline_8u16s_C3R(const uint8_t* pSrc, int32_t srcStep, int16_t* const* ppDst,
                                                 KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
                                                 int32_t xAnchor, KelBorderKind borderType, const uint8_t* pBorderValue,
                                                 int32_t divisor, uint8_t* pBuffer) {
-  const IntegerRowFilter<uint8_t, 3> f{{pSrc, srcStep}, ppDst,      roiSize,      pKernel, kernelSize,
-                                       xAnchor,         borderType, pBorderValue, divisor, pBuffer};
-  const KelResult status = f.check(DivisorCheck::beforeBorder);
-  return status ? status : filterBytes(f);
+  return checkAndFilter<uint8_t, 3>(
+      DivisorCheck::beforeBorder,
+      {{pSrc, srcStep}, ppDst, roiSize, pKernel, kernelSize, xAnchor, borderType, pBorderValue, divisor, pBuffer});
 }
 KelResult keliFilterRowBorderPipeline_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* const* ppDst,
                                               KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
                                               int32_t xAnchor, KelBorderKind borderType, int16_t borderValue,
                                               int32_t divisor, uint8_t* pBuffer) {
-  const IntegerRowFilter<int16_t, 1> f{{pSrc, srcStep}, ppDst,      roiSize,      pKernel, kernelSize,
-                                       xAnchor,         borderType, &borderValue, divisor, pBuffer};
-  const KelResult status = f.check(DivisorCheck::beforeBorder);
-  return status ? status : filterShorts(f);
+  return checkAndFilter<int16_t, 1>(
+      DivisorCheck::beforeBorder,
+      {{pSrc, srcStep}, ppDst, roiSize, pKernel, kernelSize, xAnchor, borderType, &borderValue, divisor, pBuffer});
 }
 KelResult keliFilterRowBorderPipeline_16s_C3R(const int16_t* pSrc, int32_t srcStep, int16_t* const* ppDst,
                                               KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
                                               int32_t xAnchor, KelBorderKind borderType, const int16_t* pBorderValue,
                                               int32_t divisor, uint8_t* pBuffer) {
-  const IntegerRowFilter<int16_t, 3> f{{pSrc, srcStep}, ppDst,      roiSize,      pKernel, kernelSize,
-                                       xAnchor,         borderType, pBorderValue, divisor, pBuffer};
-  const KelResult status = f.check(DivisorCheck::afterBorder);
-  return status ? status : filterShorts(f);
+  return checkAndFilter<int16_t, 3>(
+      DivisorCheck::afterBorder,
+      {{pSrc, srcStep}, ppDst, roiSize, pKernel, kernelSize, xAnchor, borderType, pBorderValue, divisor, pBuffer});
 }

@@ -10,6 +10,9 @@ namespace kel {
 // When a zero divisor is found: it decides between two error codes where the border word is wrong too.
 enum class DivisorCheck { beforeBorder, afterBorder, none };
 
+// The windows of the middle lie inside the row, those of the others reach beyond its ends.
+enum class RowPart { left, middle, right };
+
 // out(x) = sum over k of kernel[k] * pixel(x - anchor + k), for each channel, into rows of the caller's own.
 template <class Src, class Dst, class Tap, int Channels> struct RowFilter {
   Rows<const Src> src;
@@ -42,24 +45,29 @@ template <class Src, class Dst, class Tap, int Channels> struct RowFilter {
   // `window` is the first pixel that the first of `count` outputs looks at, and all that they look at lies
   // there in one piece. Only the middle is read from the image itself; the ends come from `scratch`, which
   // has room for 2 * (kernelSize - 1) pixels.
-  enum Part { left, middle, right };
   template <class Filter> void forEachPart(Src* scratch, Filter filter) const {
     const int64_t width = size.width, beyond = kernelSize - 1;
     const int64_t first = std::min<int64_t>(anchor, width);                  // output of the middle
     const int64_t last = std::max<int64_t>(first, width - beyond + anchor);  // output behind it
-    const Border sides(border);
     for (int y = 0; y < size.height; ++y) {
       const Src* const row = src.from(y, 0).first();
       Dst* const out = rows[y];
-      const auto end = [&](Part part, int64_t from, int64_t to) {
+      const auto end = [&](RowPart part, int64_t from, int64_t to) {
         if (from == to) return;
-        extendRow<Channels * sizeof(Src)>(row, width, sides, borderValue, from - anchor, to - from + beyond, scratch);
+        extend(row, from - anchor, to - from + beyond, scratch);
         filter(part, scratch, out + from * Channels, to - from);
       };
-      end(left, 0, first);
-      if (first < last) filter(middle, row + (first - anchor) * Channels, out + first * Channels, last - first);
-      end(right, last, width);
+      end(RowPart::left, 0, first);
+      if (first < last)
+        filter(RowPart::middle, row + (first - anchor) * Channels, out + first * Channels, last - first);
+      end(RowPart::right, last, width);
     }
+  }
+
+ private:
+  // By itself, so that there is one for all the loops that filters of one type consist of.
+  [[gnu::noinline]] void extend(const Src* row, int64_t first, int64_t count, Src* out) const {
+    extendRow<Channels * sizeof(Src)>(row, size.width, Border(border), borderValue, first, count, out);
   }
 };
 

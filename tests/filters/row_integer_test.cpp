@@ -85,63 +85,75 @@ constexpr auto sizeFunction(int16_t, int channels) {
                        : keliFilterRowBorderPipelineGetBufferSize_16s_C3R;
 }
 
-// Filters two rows of the given width and compares every value with its definition.
+// Filters an image of the given size and compares every value with its definition. The last row of the destination
+// gets the first row of the source.
 template <int Channels, class T, class Run>
-testing::AssertionResult check(Run run, int width, const Kernel& kernel, int border, int round) {
-  const int n = kernel.size();
+testing::AssertionResult check(Run run, KelSize size, const Kernel& kernel, int border, int round) {
+  const int n = kernel.size(), width = size.width;
   // Pixels beyond a row exist only where the border word says so.
   const int left = border & 64 ? n : 0, right = border & 128 ? n : 0;
-  const KelRect region{left, 0, width, 2};
-  Image<T> image(left + width + right, 2, Channels,
+  const KelRect region{left, 0, width, size.height};
+  Image<T> image(left + width + right, size.height, Channels,
                  {.gap = int(sizeof(T)) * (round % 4), .shift = round % 5, .atStart = round % 2 == 0});
   image.randomize(uint32_t(round));
   const T borderValue[3] = {T(-20000), 30, 77};
 
-  int32_t size = 0;
-  EXPECT_EQ(sizeFunction(T(), Channels)({width, 2}, n, &size), kelOk);
-  const test::Buffer buffer(size, round % 70 - 6);
-  Image<int16_t> out(width, 2, Channels, {.gap = round % 3, .shift = round % 7});
-  int16_t* const rows[] = {out.at(0, 1), out.at(0, 0)};
-  KelResult status;
-  if constexpr (Channels == 1) {
-    status = run(image.at(left), image.step, rows, {width, 2}, kernel.taps.data(), n, kernel.anchor, border,
-                 borderValue[0], kernel.divisor, buffer.data());
-  } else {
-    status = run(image.at(left), image.step, rows, {width, 2}, kernel.taps.data(), n, kernel.anchor, border,
-                 borderValue, kernel.divisor, buffer.data());
-  }
-  EXPECT_EQ(status, kelOk);
+  int32_t bytes = 0;
+  EXPECT_EQ(sizeFunction(T(), Channels)(size, n, &bytes), kelOk);
+  const test::Buffer buffer(bytes, round % 70 - 6);
+  Image<int16_t> out(width, size.height, Channels, {.gap = round % 3, .shift = round % 7});
+  std::vector<int16_t*> rows;
+  for (int y = size.height; y-- > 0;) rows.push_back(out.at(0, y));
+  const auto filter = [&](auto value) {
+    return run(image.at(left), image.step, rows.data(), size, kernel.taps.data(), n, kernel.anchor, border, value,
+               kernel.divisor, buffer.data());
+  };
+  if constexpr (Channels == 1)
+    EXPECT_EQ(filter(borderValue[0]), kelOk);
+  else
+    EXPECT_EQ(filter(&borderValue[0]), kelOk);
 
   const int first = std::min(kernel.anchor, width), last = std::max(first, width - n + 1 + kernel.anchor);
-  Image<int16_t> expected(width, 2, Channels);
+  Image<int16_t> expected(width, size.height, Channels);
   std::vector<T> x(size_t(n), T{});
   expected.fill([&](int i, int y, int c) {
     for (int k = 0; k < n; ++k) {
-      x[size_t(k)] = test::borderedPixel(image, region, border, borderValue, i - kernel.anchor + k, 1 - y, c);
+      x[size_t(k)] =
+          test::borderedPixel(image, region, border, borderValue, i - kernel.anchor + k, size.height - 1 - y, c);
     }
     if (i < first) return value(kernel, x.data(), Channels, false, i, first);
     if (i < last) return value(kernel, x.data(), Channels, true, i - first, last - first);
     return value(kernel, x.data(), Channels, false, i - last, width - last);
   });
   return test::same(expected, out) << " (" << n << " taps, anchor " << kernel.anchor << ", divisor " << kernel.divisor
-                                   << ", border " << border << ", width " << width << ", round " << round << ")";
+                                   << ", border " << border << ", round " << round << ")";
 }
 
-// Taps of every size, so that sums of 16-bit products fit into 32 bits or not, and floats or not; with a divisor
-// that keeps most results in range.
+// Taps of many magnitudes, because it depends on them how sums are made; with a divisor that keeps most results in
+// range.
 Kernel makeKernel(int n, int anchor, int round) {
   std::mt19937 random{uint32_t(round)};
+  const auto oneOf = [&](auto... choices) { return std::array{choices...}[random() % sizeof...(choices)]; };
   Kernel kernel{{}, anchor, 1};
-  const int most = std::array{3, 300, 65534 / n, 32767}[size_t(round % 4)];
-  int sum = 0;
-  for (int k = 0; k < n; ++k) kernel.taps.push_back(int16_t(int(random() % uint32_t(2 * most + 1)) - most));
-  if (round % 3 == 0) {
+  const int most = oneOf(3, 128 / n + 1, 512 / n + 1, 65535 / n + 1, 32767);
+  for (int k = 0; k < n; ++k)
+    kernel.taps.push_back(int16_t(std::min(int(random() % uint32_t(2 * most + 1)) - most, 32767)));
+  if (oneOf(0, 0, 1)) {
     for (int k = 0; k < n / 2; ++k) kernel.taps[size_t(n - 1 - k)] = kernel.taps[size_t(k)];
   }
-  if (round % 11 == 0) kernel.taps[size_t(round % n)] = -32768;
+  if (oneOf(0, 0, 0, 0, 0, 1)) kernel.taps[random() % size_t(n)] = -32768;
+  int sum = 0;
   for (const int tap : kernel.taps) sum += std::abs(tap);
-  kernel.divisor = std::array{1, 2, -sum / 2 - 1, sum / 3 + 1, sum + 1}[size_t(round % 5)];
+  kernel.divisor = oneOf(1, 2, -sum / 2 - 1, sum / 3 + 1, sum + 1);
   return kernel;
+}
+
+testing::AssertionResult checkAll(KelSize size, const Kernel& kernel, int border, int round) {
+  auto result = check<1, uint8_t>(keliFilterRowBorderPipeline_8u16s_C1R, size, kernel, border, round);
+  if (result) result = check<3, uint8_t>(keliFilterRowBorderPipeline_8u16s_C3R, size, kernel, border, round);
+  if (result) result = check<1, int16_t>(keliFilterRowBorderPipeline_16s_C1R, size, kernel, border, round);
+  if (result) result = check<3, int16_t>(keliFilterRowBorderPipeline_16s_C3R, size, kernel, border, round);
+  return result;
 }
 
 TEST(IntegerRows, EveryKernelAnchorWidthAndBorder) {
@@ -151,16 +163,165 @@ TEST(IntegerRows, EveryKernelAnchorWidthAndBorder) {
     for (int anchor = 0; anchor < n; ++anchor) {
       for (const int width :
            {1, 2, n - 1, n, n + 1, n + 2, n + 3, n + 6, n + 7, n + 8, n + 14, n + 15, n + 16, n + 37}) {
-        if (width < 1 || (test::kSanitized && ++round % 4 != 0)) continue;
         ++round;
-        const Kernel kernel = makeKernel(n, anchor, round);
-        const int border = borders[round % 9];
-        ASSERT_TRUE((check<1, uint8_t>(keliFilterRowBorderPipeline_8u16s_C1R, width, kernel, border, round)));
-        ASSERT_TRUE((check<3, uint8_t>(keliFilterRowBorderPipeline_8u16s_C3R, width, kernel, border, round)));
-        ASSERT_TRUE((check<1, int16_t>(keliFilterRowBorderPipeline_16s_C1R, width, kernel, border, round)));
-        ASSERT_TRUE((check<3, int16_t>(keliFilterRowBorderPipeline_16s_C3R, width, kernel, border, round)));
+        if (width < 1 || (test::kSanitized && round % 5 != 0)) continue;
+        ASSERT_TRUE(checkAll({width, 2}, makeKernel(n, anchor, round), borders[round % 9], round));
       }
     }
+  }
+}
+
+// Sums beyond 32 bits, and windows longer than a piece of the row that is worked on at a time.
+TEST(IntegerRows, LongKernelsAndRows) {
+  const auto alike = [](int n, int tap, int divisor) {
+    return Kernel{std::vector<int16_t>(size_t(n), int16_t(tap)), n / 3, divisor};
+  };
+  for (const int n : {258, 300, 700}) {
+    EXPECT_TRUE(checkAll({n + 40, 2}, alike(n, 32767, n * 32767), kelBorderMirror, n));
+    EXPECT_TRUE(checkAll({n + 40, 2}, alike(n, -32768, 1), kelBorderMirror, n));
+    EXPECT_TRUE(checkAll({n / 2, 2}, alike(n, 1, n), kelBorderMirror, n));
+  }
+}
+
+// Sums of floats are added in a fixed order. Another one changes one result in a thousand, so here are many, and
+// large ones.
+TEST(IntegerRows, EveryBit) {
+  std::mt19937 random{1};
+  std::vector<std::vector<int16_t>> kernels{{30000, -30000, 5534},
+                                            {30000, -30000, 5535},
+                                            {9000, 30000, -20000, 6535},
+                                            {30001, 12345, 30001},
+                                            {-29007, 20001, -29007}};
+  for (int n = 3; n <= 9; ++n) {
+    for (const int most : {2000 / n, 65000 / n, 32767, 32767, 32767}) {
+      std::vector<int16_t> taps;
+      for (int k = 0; k < n; ++k) taps.push_back(int16_t(int(random() % uint32_t(2 * most)) - most));
+      kernels.push_back(taps);
+      for (int k = 0; k < n / 2; ++k) taps[size_t(n - 1 - k)] = taps[size_t(k)];
+      kernels.push_back(taps);
+    }
+  }
+  int round = 0;
+  for (const auto& taps : kernels) {
+    int sum = 0;
+    for (const int tap : taps) sum += std::abs(tap);
+    if (test::kSanitized && ++round % 5 != 0) continue;
+    EXPECT_TRUE(checkAll({1500, 1}, {taps, 1, sum / 2 + 1}, kelBorderReplicate, ++round));
+    // The last few values of a row have an order of their own.
+    EXPECT_TRUE(checkAll({int(taps.size()) + 7, 300}, {taps, 0, sum / 2 + 1}, kelBorderReplicate, ++round));
+  }
+}
+
+TEST(IntegerRows, ImagesBeyondTwoGigabytes) {
+  const test::FarRows<uint8_t> source(4);
+  int16_t out[4] = {};
+  int16_t* const rows[] = {&out[0], &out[1], &out[2], &out[3]};
+  const int16_t tap = 2;
+  uint8_t buffer[36 + 144];
+  for (int y = 0; y < 4; ++y) *source.row(y) = uint8_t(y + 1);
+  EXPECT_EQ(
+      keliFilterRowBorderPipeline_8u16s_C1R(source.row(0), source.step, rows, {1, 4}, &tap, 1, 0, 1, 0, 1, buffer),
+      kelOk);
+  for (int y = 0; y < 4; ++y) EXPECT_EQ(out[y], 2 * y + 2);
+}
+
+TEST(IntegerRows, KnownValues) {
+  using Row = std::vector<int16_t>;
+  const struct {
+    Row taps;
+    int anchor, divisor;
+    uint8_t pixel;
+    Row row;
+  } cases[] = {
+      // Halves are rounded to even inside the row, and toward zero at its ends.
+      {{1, 1, 1, 1, 1}, 2, 2, 3, {7, 7, 8, 8, 8, 8, 8, 8, 8, 7, 7}},
+      {{-1, -1, -1, -1, -1}, 2, 2, 3, {-7, -7, -8, -8, -8, -8, -8, -8, -8, -7, -7}},
+      {{1, 1, 1, 1, 1}, 2, 2, 3, {7, 7, 7, 7}},
+      {{1, 1, 1}, 1, 2, 5, {8, 8, 8, 8}},
+      {{128}, 0, 1, 2, {256, 256}},  // one more than fits into a signed byte
+      {{-128}, 0, 1, 255, {-32640}},
+  };
+  for (const auto& c : cases) {
+    const int width = int(c.row.size()), n = int(c.taps.size());
+    const std::vector<uint8_t> source(size_t(width), c.pixel);
+    Row out(size_t(width), 0);
+    int16_t* const row = out.data();
+    uint8_t buffer[36 * 5 + 144];
+    EXPECT_EQ(keliFilterRowBorderPipeline_8u16s_C1R(source.data(), width, &row, {width, 1}, c.taps.data(), n, c.anchor,
+                                                    1, 0, c.divisor, buffer),
+              kelOk);
+    EXPECT_EQ(out, c.row);
+  }
+
+  // With three channels and no kernel of 3 or 5 taps, the middle is rounded in groups of four pixels.
+  const std::vector<uint8_t> source(30, 3);
+  const int16_t taps[] = {1, 1, 1, 1};
+  const uint8_t value[3] = {};
+  Row out(30);
+  int16_t* const row = out.data();
+  uint8_t buffer[60 * 4 + 144];
+  EXPECT_EQ(keliFilterRowBorderPipeline_8u16s_C3R(source.data(), 30, &row, {10, 1}, taps, 4, 1, 1, value, 8, buffer),
+            kelOk);
+  for (int i = 0; i < 30; ++i) EXPECT_EQ(out[size_t(i)], i >= 3 && i < 15 ? 2 : 1) << i;
+}
+
+// --- Arguments ---
+
+// All row filters share their checks. But where both the border and the divisor are wrong, it depends on the filter
+// which one is complained of.
+TEST(IntegerRows, BorderAndDivisor) {
+  const int16_t source[6] = {}, taps[3] = {};
+  const uint8_t bytes[7] = {};
+  int16_t out[6];
+  int16_t* const row = out;
+  uint8_t buffer[324];
+  const struct {
+    int border, divisor;
+    KelResult bytes, bytePixels, shorts, shortPixels;
+  } cases[] = {
+      {2, 0, kelErrBorder, kelErrBadArg, kelErrBadArg, kelErrBorder},
+      {2, 1, kelErrBorder, kelErrBorder, kelErrBorder, kelErrBorder},
+      {1, 0, kelErrBadArg, kelErrBadArg, kelErrBadArg, kelErrBadArg},
+      {1, -1, kelOk, kelOk, kelOk, kelOk},
+  };
+  for (const auto& c : cases) {
+    const auto run = [&](auto filter, auto* from, int step, auto value) {
+      return filter(from, step, &row, {2, 1}, taps, 3, 1, c.border, value, c.divisor, buffer);
+    };
+    EXPECT_EQ(run(keliFilterRowBorderPipeline_8u16s_C1R, bytes, 3, 0), c.bytes);
+    EXPECT_EQ(run(keliFilterRowBorderPipeline_8u16s_C3R, bytes, 7, bytes), c.bytePixels);
+    EXPECT_EQ(run(keliFilterRowBorderPipeline_16s_C1R, source, 4, 0), c.shorts);
+    EXPECT_EQ(run(keliFilterRowBorderPipeline_16s_C3R, source, 12, source), c.shortPixels);
+  }
+}
+
+TEST(RowBufferSizes, AllFilters) {
+  const struct {
+    KelResult (*query)(KelSize, int32_t, int32_t*);
+    int three, largest;  // size for three taps; the longest kernel whose size can be told
+  } cases[] = {
+      {keliFilterRowBorderPipelineGetBufferSize_16s_C1R, 256, 44739240},
+      {keliFilterRowBorderPipelineGetBufferSize_16s_C3R, 216, 53687088},
+      {keliFilterRowBorderPipelineGetBufferSize_16u_C1R, 224, 44739240},
+      {keliFilterRowBorderPipelineGetBufferSize_16u_C3R, 416, 19173960},
+      {keliFilterRowBorderPipelineGetBufferSize_32f_C1R, 288, 33554430},
+      {keliFilterRowBorderPipelineGetBufferSize_32f_C3R, 672, 11184810},
+      {keliFilterRowBorderPipelineGetBufferSize_8u16s_C1R, 252, 59652319},
+      {keliFilterRowBorderPipelineGetBufferSize_8u16s_C3R, 324, 35791391},
+      {keliFilterRowBorderPipelineGetBufferSize_Low_16s_C1R, 168, 89478481},
+      {keliFilterRowBorderPipelineGetBufferSize_Low_16s_C3R, 720, 10324440},
+  };
+  for (const auto& c : cases) {
+    int32_t size = -1;
+    EXPECT_EQ(c.query({0, 1}, 3, nullptr), kelErrNullPtr);
+    EXPECT_EQ(c.query({0, 1}, 3, &size), kelErrSize);
+    EXPECT_EQ(c.query({1, 0}, 3, &size), kelErrSize);
+    EXPECT_EQ(c.query({1, 1}, 0, &size), kelErrSize);
+    EXPECT_EQ(c.query({1, 1}, c.largest + 1, &size), kelErrSizeTooLarge);
+    EXPECT_EQ(size, -1);
+    EXPECT_EQ(c.query({1, 1}, c.largest, &size), kelOk);
+    EXPECT_EQ(c.query({1, 1}, 3, &size), kelOk);
+    EXPECT_EQ(size, c.three);
   }
 }
 

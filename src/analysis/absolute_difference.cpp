@@ -1,0 +1,71 @@
+// |a - b|, element by element.
+//
+// Plain loops keep their meaning when a destination overlaps a source: every difference is formed from
+// what is there at its turn. Without overlap the compiler works on whole vectors.
+#include "core/check.h"
+#include "core/numbers.h"
+#include "kelcv/analysis.h"
+
+namespace kel {
+namespace {
+
+template <class T> T difference(T a, T b) { return T(a > b ? a - b : b - a); }
+
+// -e first, so that a NaN difference stays the NaN it was.
+float difference(float a, float b) {
+  const float e = a - b;
+  return -e > e ? -e : e;
+}
+
+template <class T, int Channels>
+KelResult absoluteDifference(Rows<const T> a, Rows<const T> b, Rows<T> out, KelSize size) {
+  const int64_t width = int64_t(size.width) * Channels;
+  if (const KelResult failed = checkImages(width, size.height, a, b, out)) return failed;
+  for (int64_t y = 0; y < size.height; ++y) {
+    const auto *p = a[y], *q = b[y];
+    auto* o = out[y];
+    for (int64_t x = 0; x < width; ++x) o[x] = difference(T(p[x]), T(q[x]));
+  }
+  return kelOk;
+}
+
+template <class T> KelResult differenceToConstant(Rows<const T> a, T value, Rows<T> out, KelSize size) {
+  if (const KelResult failed = checkImages(size.width, size.height, a, out)) return failed;
+  for (int64_t y = 0; y < size.height; ++y) {
+    const auto* p = a[y];
+    auto* o = out[y];
+    for (int64_t x = 0; x < size.width; ++x) o[x] = difference(T(p[x]), value);
+  }
+  return kelOk;
+}
+
+}  // namespace
+}  // namespace kel
+
+KelResult keliAbsDiff_8u_C1R(const uint8_t* pSrc1, int src1Step, const uint8_t* pSrc2, int src2Step, uint8_t* pDst,
+                             int dstStep, KelSize roiSize) {
+  return kel::absoluteDifference<uint8_t, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pDst, dstStep}, roiSize);
+}
+KelResult keliAbsDiff_8u_C3R(const uint8_t* pSrc1, int src1Step, const uint8_t* pSrc2, int src2Step, uint8_t* pDst,
+                             int dstStep, KelSize roiSize) {
+  return kel::absoluteDifference<uint8_t, 3>({pSrc1, src1Step}, {pSrc2, src2Step}, {pDst, dstStep}, roiSize);
+}
+KelResult keliAbsDiff_16u_C1R(const uint16_t* pSrc1, int src1Step, const uint16_t* pSrc2, int src2Step, uint16_t* pDst,
+                              int dstStep, KelSize roiSize) {
+  return kel::absoluteDifference<uint16_t, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pDst, dstStep}, roiSize);
+}
+KelResult keliAbsDiff_32f_C1R(const float* pSrc1, int src1Step, const float* pSrc2, int src2Step, float* pDst,
+                              int dstStep, KelSize roiSize) {
+  return kel::absoluteDifference<float, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pDst, dstStep}, roiSize);
+}
+KelResult keliAbsDiffC_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
+                              int value) {
+  return kel::differenceToConstant<uint8_t>({pSrc, srcStep}, kel::saturate<uint8_t>(value), {pDst, dstStep}, roiSize);
+}
+KelResult keliAbsDiffC_16u_C1R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep, KelSize roiSize,
+                               int value) {
+  return kel::differenceToConstant<uint16_t>({pSrc, srcStep}, kel::saturate<uint16_t>(value), {pDst, dstStep}, roiSize);
+}
+KelResult keliAbsDiffC_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize, float value) {
+  return kel::differenceToConstant<float>({pSrc, srcStep}, value, {pDst, dstStep}, roiSize);
+}

@@ -1,0 +1,405 @@
+// Learns a colour video pixel by pixel and marks what does not belong to it.
+//
+// Every pixel keeps a few components: colours that it has had, each with a variance and with a weight that
+// says how much of the time. The weights of all pixels lie in one plane for each rank, heaviest first.
+// Their colours stay in the mean plane in which they were made, and the rank planes say which that is.
+//
+// A row is done in groups of four pixels, and what is left of it pixel by pixel. The two rescale weights at
+// different ranks and moments, and in a group the scans go on for all four while one of them needs it: a
+// pixel's bits depend on its column, and a model must go on as it began.
+#include <algorithm>
+
+#include "core/rows.h"
+#include "core/scratch.h"
+#include "core/simd.h"
+#include "kelcv/analysis.h"
+
+namespace kel {
+namespace {
+
+struct Component {
+  float mean[3], variance;
+};
+
+// Stands at the first multiple of 32 in the caller's buffer; what it points to follows.
+struct State {
+  uint32_t frameCount;
+  uint8_t* gaussCounts;
+  uint32_t historyFrames;
+  float varianceInit, varianceMin, varianceMax, backgroundDistance, backgroundWeight, matchDistance, decayPrior;
+  int32_t gaussInUse;
+  uint8_t shadowLabel, shadowOn;
+  float shadowBrightnessMin;
+  int32_t gaussMax;
+  float** weightPlanes;
+  Component** meanPlanes;
+  int32_t** rankPlanes;
+  int64_t pixels;  // in each plane
+  bool hasStrays;  // may a pixel have weights beyond its count?
+
+  void setParameters(const KelFGMMModel& model) {
+    historyFrames = model.historyFrames;
+    varianceInit = model.varianceInit;
+    varianceMin = model.varianceMin;
+    varianceMax = model.varianceMax;
+    backgroundDistance = model.backgroundDistance;
+    backgroundWeight = model.backgroundWeight;
+    matchDistance = model.matchDistance;
+    decayPrior = model.decayPrior;
+    shadowLabel = model.shadowLabel;
+    shadowOn = model.shadowOn;
+    shadowBrightnessMin = model.shadowBrightnessMin;
+  }
+};
+constexpr int kHeaderBytes = 128;
+static_assert(sizeof(State) <= kHeaderBytes);
+
+// The components of one pixel, by rank.
+struct Pixel {
+  const State& state;
+  int64_t index;
+
+  float& weight(int rank) const { return state.weightPlanes[rank][index]; }
+  int32_t& plane(int rank) const { return state.rankPlanes[rank][index]; }
+  Component& component(int rank) const { return state.meanPlanes[plane(rank)][index]; }
+  void swapWithHeavier(int rank) const {
+    std::swap(weight(rank), weight(rank - 1));
+    std::swap(plane(rank), plane(rank - 1));
+  }
+};
+
+// What a frame does to the weights.
+struct Rates {
+  float learn, keep, decay, prune;
+
+  Rates(double learnRate, float decayPrior)
+      : learn(float(learnRate)), keep(1 - learn), decay(float(-learnRate * decayPrior)), prune(-decay) {}
+};
+
+// A divisor: a share of nothing is no reason to lose the model to infinities and NaNs.
+float orOne(float x) { return x == 0 ? 1 : x; }
+Floats orOne(Floats x) { return select(x == 0, spread(1.0f), x); }
+
+// For floats and vectors. The order of the sum decides the last bits.
+template <class T> T dot(const T* a, const T* b) { return a[2] * b[2] + (a[0] * b[0] + a[1] * b[1]); }
+
+// Makes a colour that matched nothing a component of its own and returns how many the pixel has now.
+int addComponent(Pixel pixel, const Rates& rates, int count, const float* colour, bool grouped) {
+  const State& state = pixel.state;
+  const int newCount = std::min(count + 1, state.gaussInUse), slot = newCount - 1;
+  const float weight = newCount == 1 ? 1 : rates.learn;
+  for (int rank = 0; rank < (grouped ? state.gaussInUse : slot); ++rank) pixel.weight(rank) *= rates.keep;
+  pixel.weight(slot) = weight;
+  pixel.component(slot) = {{colour[0], colour[1], colour[2]}, state.varianceInit};
+  for (int rank = slot; rank > 0; --rank) {
+    if (!(pixel.weight(rank - 1) > weight)) pixel.swapWithHeavier(rank);
+  }
+  return newCount;
+}
+
+// The mask's value for a pixel that is not background: a shadow has the colour of a background component,
+// but is darker.
+uint8_t labelForeground(Pixel pixel, int count, const float* colour, bool grouped) {
+  const State& state = pixel.state;
+  if (!state.shadowOn) return 255;
+  float weights = 0;
+  for (int rank = 0; rank < count; ++rank) {
+    const Component& component = pixel.component(rank);
+    const float brightness = dot(component.mean, component.mean), common = dot(component.mean, colour);
+    if (brightness == 0) return 255;
+    if (common <= brightness && common >= state.shadowBrightnessMin * brightness) {
+      const float ratio = common / brightness;
+      float d[3];
+      for (int i = 0; i < 3; ++i) d[i] = component.mean[i] * ratio - colour[i];
+      const float limit = state.backgroundDistance * component.variance;
+      if (dot(d, d) < (grouped ? limit * ratio * ratio : ratio * ratio * limit)) return state.shadowLabel;
+    }
+    weights += pixel.weight(rank);
+    if (weights > state.backgroundWeight) return 255;
+  }
+  return 255;
+}
+
+// The pixels that are left of a row, one by one.
+uint8_t updateSingle(State state, Rates rates, int64_t index, const uint8_t* bytes) {
+  const Pixel pixel{state, index};
+  const float colour[] = {float(bytes[0]), float(bytes[1]), float(bytes[2])};
+  int count = state.gaussCounts[index], live = count;
+  bool matched = false, background = false;
+  float total = 0;
+  for (int rank = 0, remaining = count; remaining > 0; ++rank) {
+    float weight = pixel.weight(rank) * rates.keep + rates.decay;
+    bool matches = false;
+    if (!matched) {
+      Component& component = pixel.component(rank);
+      const float variance = component.variance;
+      float d[3];
+      for (int i = 0; i < 3; ++i) d[i] = component.mean[i] - colour[i];
+      const float distance = dot(d, d);
+      background |= total < state.backgroundWeight && distance < state.backgroundDistance * variance;
+      matches = distance < state.matchDistance * variance;
+      if (matches) {
+        matched = true;
+        weight += rates.learn;
+        const float share = rates.learn / orOne(weight);
+        for (int i = 0; i < 3; ++i) component.mean[i] -= d[i] * share;
+        component.variance =
+            std::min(std::max((distance - variance) * share + variance, state.varianceMin), state.varianceMax);
+      }
+    }
+    const bool pruned = weight < rates.prune;
+    pixel.weight(rank) = pruned && !matches ? 0 : weight;
+    if (matches) {
+      for (int r = rank; r > 0 && !(pixel.weight(r - 1) > weight); --r) pixel.swapWithHeavier(r);
+    }
+    total += pruned ? 0 : weight;
+    live -= pruned;
+    remaining -= 1 + pruned;
+  }
+
+  const float scale = 1 / orOne(total);
+  for (int rank = 0; rank < live; ++rank) pixel.weight(rank) *= scale;
+
+  if (!matched) count = addComponent(pixel, rates, count, colour, false);
+  state.gaussCounts[index] = uint8_t(count);
+  return background ? 0 : labelForeground(pixel, count, colour, false);
+}
+
+// Four records become one vector for each of their fields, and back again.
+void transpose(Floats* v) {
+  __m128 a = (__m128)v[0], b = (__m128)v[1], c = (__m128)v[2], d = (__m128)v[3];
+  _MM_TRANSPOSE4_PS(a, b, c, d);
+  v[0] = (Floats)a, v[1] = (Floats)b, v[2] = (Floats)c, v[3] = (Floats)d;
+}
+
+// Exchanges what two planes hold at four neighbouring pixels, where `moves` is set.
+void exchange(void* a, void* b, Ints moves) {
+  const Ints fromA = load<Ints>(a), fromB = load<Ints>(b);
+  store(a, select(moves, fromB, fromA));
+  store(b, select(moves, fromA, fromB));
+}
+
+// What is left to do for a group in which not every pixel is background.
+void finishGroup(State state, Rates rates, int64_t index, const uint8_t* bytes, Ints matched, Ints background,
+                 uint8_t* mask) {
+  const bool allMatched = signBits(~matched) == 0;
+  for (int i = 0; i < 4; ++i, ++index, bytes += 3) {
+    const Pixel pixel{state, index};
+    const float colour[] = {float(bytes[0]), float(bytes[1]), float(bytes[2])};
+    int count = state.gaussCounts[index];
+    if (!matched[i]) count = addComponent(pixel, rates, count, colour, true);
+    if (!allMatched) count = std::min(count, state.gaussInUse);
+    state.gaussCounts[index] = uint8_t(count);
+    mask[i] = background[i] ? 0 : labelForeground(pixel, std::min(count, state.gaussInUse), colour, true);
+  }
+}
+
+// v where the mask is set, 0 elsewhere.
+Floats where(Ints mask, Floats v) { return (Floats)(mask & (Ints)v); }
+
+// Four neighbours at once, a pixel in each lane.
+void updateGroup(const State& state, const Rates& rates, int64_t index, const uint8_t* bytes, uint8_t* mask) {
+  const Bytes pixels =
+      (Bytes)_mm_unpacklo_epi64((__m128i)load8Bytes<Bytes>(bytes), (__m128i)load4Bytes<Bytes>(bytes + 8));
+  Floats colour[3];
+  for (int i = 0; i < 3; ++i) {
+    const Ints order = Ints{0, 3, 6, 9} + i - 256;  // of each lane's bytes, all but the lowest become 0
+    colour[i] = toFloats((Ints)shuffle(pixels, (Bytes)order));
+  }
+  const Ints counts = lowInts(load4Bytes<Bytes>(state.gaussCounts + index));
+  Ints remaining = counts, matched = {}, background = {};
+  Floats total = {};
+  const auto putBack = [&](int rank, Floats weight, Ints matches) {
+    const Ints pruned = weight < rates.prune;
+    store(state.weightPlanes[rank] + index, where(~pruned | matches, weight));
+    total += where(~pruned, weight);
+    remaining += pruned - 1;
+  };
+
+  int rank = 0;
+  for (; rank < state.gaussInUse; ++rank) {
+    const Ints searching = (remaining > 0) & ~matched;
+    if (!signBits(searching)) break;
+    const Floats aged = load<Floats>(state.weightPlanes[rank] + index) * rates.keep + rates.decay;
+    // Matching or not: the division is long, and so it is done by the time that this is known.
+    const Floats grown = aged + rates.learn, shareOfGrown = rates.learn / orOne(grown);
+
+    Component* components[4];
+    Floats mean[4];
+    for (int i = 0; i < 4; ++i) {
+      components[i] = state.meanPlanes[state.rankPlanes[rank][index + i]] + index + i;
+      mean[i] = load<Floats>(components[i]);
+    }
+    transpose(mean);
+    Floats& variance = mean[3];
+    const Floats d[] = {mean[0] - colour[0], mean[1] - colour[1], mean[2] - colour[2]};
+    const Floats distance = dot(d, d);
+    background |= searching & (total < state.backgroundWeight) & (distance < state.backgroundDistance * variance);
+    const Ints matches = searching & (distance < state.matchDistance * variance);
+    const Floats weight = aged + where(matches, spread(rates.learn));
+    putBack(rank, weight, matches);
+    if (!signBits(matches)) continue;
+
+    matched |= matches;
+    const Floats share = where(matches, shareOfGrown);
+    for (int i = 0; i < 3; ++i) mean[i] -= d[i] * share;
+    const Floats pulled = (distance - variance) * share + variance;
+    variance =
+        select(matches, minimum(spread(state.varianceMax), maximum(spread(state.varianceMin), pulled)), variance);
+    transpose(mean);
+    for (int i = 0; i < 4; ++i) store(components[i], mean[i]);
+
+    // Most pixels of most scenes have a single component and show it: then its share is all there is.
+    const Ints settled = matches & background & (counts == 1) & (weight >= rates.prune) & (weight > 0.0f);
+    if (signBits(~settled) == 0 && !state.hasStrays) {
+      store(state.weightPlanes[0] + index, spread(1.0f));
+      store4Bytes(mask, Bytes{});
+      return;
+    }
+
+    for (int r = rank; r > 0; --r) {
+      const Ints moves = matches & ~(load<Floats>(state.weightPlanes[r - 1] + index) > weight);
+      if (!signBits(moves)) break;
+      exchange(state.weightPlanes[r - 1] + index, state.weightPlanes[r] + index, moves);
+      exchange(state.rankPlanes[r - 1] + index, state.rankPlanes[r] + index, moves);
+    }
+  }
+  for (; rank < state.gaussInUse && signBits(remaining > 0); ++rank) {
+    putBack(rank, load<Floats>(state.weightPlanes[rank] + index) * rates.keep + rates.decay, Ints{});
+  }
+
+  total = orOne(total);
+  for (rank = 0; rank < state.gaussInUse && (state.hasStrays || signBits(counts > rank)); ++rank) {
+    float* const weights = state.weightPlanes[rank] + index;
+    store(weights, load<Floats>(weights) / total);
+  }
+
+  if (signBits(~(matched & background)) == 0) {
+    store4Bytes(mask, Bytes{});
+  } else {
+    finishGroup(state, rates, index, bytes, matched, background, mask);
+  }
+}
+
+// --- Layout of the state ---
+
+KelResult FGMMStateSize_8u_C3R(KelSize size, int maxGauss, int* pSize) {
+  if (!pSize) return kelErrNullPtr;
+  if (isEmpty(size)) return kelErrSize;
+  if (maxGauss < 1) return kelErrBadArg;
+  const int64_t pixels = int64_t(size.width) * size.height;
+  if (pixels > INT32_MAX / maxGauss) return kelErrSizeTooLarge;
+  const int64_t components = pixels * maxGauss, table = (int64_t(maxGauss) * 8 + 31) / 32 * 32;
+  const int64_t weightsAndRanks = (8 * components + 62) / 64 * 64, means = (16 * components + 31) / 32 * 32;
+  return reportSize((weightsAndRanks + pixels + 3 * table + 191) / 32 * 32 + means + 256, pSize);
+}
+
+State* stateIn(const KelFGMMState* buffer) { return Scratch(const_cast<KelFGMMState*>(buffer)).take<State>(1, 32); }
+
+// Plane after plane, and a table of where each begins.
+template <class T> T** takeTable(Scratch& scratch, int planes) { return scratch.take<T*>(planes, 32); }
+
+KelResult initialise(KelSize size, int maxGauss, const KelFGMMModel* pModel, KelFGMMState* pState) {
+  if (!pModel || !pState) return kelErrNullPtr;
+  int bytes = 0;
+  if (const KelResult failed = FGMMStateSize_8u_C3R(size, maxGauss, &bytes)) return failed;
+  std::memset(pState, 0, size_t(bytes));
+
+  Scratch scratch(pState);
+  State& state = *reinterpret_cast<State*>(scratch.take<char>(kHeaderBytes, 32));
+  state.pixels = int64_t(size.width) * size.height;
+  state.gaussCounts = scratch.take<uint8_t>(state.pixels);
+  state.gaussMax = state.gaussInUse = maxGauss;
+  state.hasStrays = maxGauss > 255;
+  state.setParameters(*pModel);
+  state.weightPlanes = scratch.take<float*>(maxGauss, 32);
+  state.meanPlanes = scratch.take<Component*>(maxGauss, 32);
+  state.rankPlanes = scratch.take<int32_t*>(maxGauss, 32);
+  float* weights = scratch.take<float>(state.pixels * maxGauss, 32);
+  Component* means = scratch.take<Component>(state.pixels * maxGauss, 4);
+  int32_t* ranks = scratch.take<int32_t>(state.pixels * maxGauss, 4);
+  for (int rank = 0; rank < maxGauss; ++rank) {
+    state.weightPlanes[rank] = weights + rank * state.pixels;
+    state.meanPlanes[rank] = means + rank * state.pixels;
+    state.rankPlanes[rank] = ranks + rank * state.pixels;
+    std::fill_n(state.rankPlanes[rank], state.pixels, rank);
+  }
+  return kelOk;
+}
+
+// --- Frames ---
+
+KelResult updateFrame(Rows<const uint8_t> frame, Rows<uint8_t> mask, KelSize size, KelFGMMState* pState,
+                      const KelFGMMModel* pModel, double learnRate) {
+  if (!frame || !mask || !pState) return kelErrNullPtr;
+  if (frame.step() < 1 || mask.step() < 1) return kelErrStep;
+  if (isEmpty(size)) return kelErrSize;
+  State& stored = *stateIn(pState);
+  if (int64_t(size.width) * size.height > stored.pixels) return kelErrSize;
+  if (pModel) {
+    if (uint32_t(pModel->gaussInUse) > uint32_t(stored.gaussMax)) return kelErrBadArg;
+    stored.setParameters(*pModel);
+    const int inUse = std::max(pModel->gaussInUse, 1);
+    stored.hasStrays |= inUse < stored.gaussInUse || stored.gaussMax > 255;
+    stored.gaussInUse = inUse;
+  }
+  if (stored.frameCount < UINT32_MAX) ++stored.frameCount;
+  if (!(learnRate >= 0) || stored.frameCount == 1) {
+    learnRate = 1.0 / double(std::min<int64_t>(2 * int64_t(stored.frameCount), std::max(stored.historyFrames, 1u)));
+  }
+  const Rates rates(learnRate, stored.decayPrior);
+  const State state = stored;  // a copy that no write to the planes can change, and so stays in registers
+  for (int64_t y = 0; y < size.height; ++y) {
+    const int64_t row = y * size.width;
+    int64_t x = 0;
+    for (; x + 4 <= size.width; x += 4) updateGroup(state, rates, row + x, frame[y] + 3 * x, mask[y] + x);
+    for (; x < size.width; ++x) mask[y][x] = updateSingle(state, rates, row + x, frame[y] + 3 * x);
+  }
+  return kelOk;
+}
+
+// The mean of a pixel's heaviest components.
+void renderPixel(Pixel pixel, int count, uint8_t* out) {
+  Floats sum = {};
+  float weights = 0;
+  for (int rank = 0; rank < count && !(weights > pixel.state.backgroundWeight); ++rank) {
+    const float weight = pixel.weight(rank);
+    sum = load<Floats>(&pixel.component(rank)) * weight + sum;
+    weights += weight;
+  }
+  const Ints mean = count == 0 ? Ints{} : roundToInts(sum / weights);
+  const Bytes bytes = saturateToBytes(saturateToShorts(mean, mean), Shorts{});
+  for (int i = 0; i < 3; ++i) out[i] = bytes[i];
+}
+
+KelResult renderBackground(Rows<uint8_t> out, KelSize size, const KelFGMMState* pState) {
+  if (!out || !pState) return kelErrNullPtr;
+  if (out.step() < 1) return kelErrStep;
+  if (isEmpty(size)) return kelErrSize;
+  const State& state = *stateIn(pState);
+  if (int64_t(size.width) * size.height > state.pixels) return kelErrSize;
+  for (int64_t y = 0; y < size.height; ++y) {
+    for (int64_t x = 0; x < size.width; ++x) {
+      const int64_t index = y * size.width + x;
+      renderPixel({state, index}, state.gaussCounts[index], out[y] + 3 * x);
+    }
+  }
+  return kelOk;
+}
+
+}  // namespace
+}  // namespace kel
+
+KelResult keliFGMMGetBufferSize_8u_C3R(KelSize roiSize, int maxGauss, int* pSize) {
+  return kel::FGMMStateSize_8u_C3R(roiSize, maxGauss, pSize);
+}
+KelResult keliFGMMInit_8u_C3R(KelSize roiSize, int maxGauss, const KelFGMMModel* pModel, KelFGMMState* pState) {
+  return kel::initialise(roiSize, maxGauss, pModel, pState);
+}
+KelResult keliFGMMForeground_8u_C3R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
+                                    KelFGMMState* pState, const KelFGMMModel* pModel, double learnRate) {
+  return kel::updateFrame({pSrc, srcStep}, {pDst, dstStep}, roiSize, pState, pModel, learnRate);
+}
+KelResult keliFGMMBackground_8u_C3R(uint8_t* pDst, int dstStep, KelSize roiSize, const KelFGMMState* pState) {
+  return kel::renderBackground({pDst, dstStep}, roiSize, pState);
+}

@@ -1,0 +1,40 @@
+// When did each pixel last move?
+#include "core/check.h"
+#include "kelcv/analysis.h"
+
+namespace kel {
+namespace {
+
+template <class T>
+KelResult updateMotionHistory(Rows<const T> silhouette, Rows<float> history, KelSize size, float now, float duration) {
+  if (const KelResult failed = checkImages(size.width, size.height, silhouette, history)) return failed;
+  if (duration < 0) return kelErrOutOfRange;
+
+  const float oldest = now - duration;
+  for (int64_t y = 0; y < size.height; ++y) {
+    const auto* moves = silhouette[y];
+    auto* times = history[y];
+    for (int64_t x = 0; x < size.width; ++x) {
+      const float time = times[x];
+      const float kept = time < oldest ? 0 : time;
+      times[x] = moves[x] != 0 ? now : kept;
+    }
+  }
+  return kelOk;
+}
+
+}  // namespace
+}  // namespace kel
+
+KelResult keliUpdateMotionHistory_8u32f_C1IR(const uint8_t* pSil, int silStep, float* pMHI, int mhiStep,
+                                             KelSize roiSize, float timestamp, float duration) {
+  return kel::updateMotionHistory<uint8_t>({pSil, silStep}, {pMHI, mhiStep}, roiSize, timestamp, duration);
+}
+KelResult keliUpdateMotionHistory_16u32f_C1IR(const uint16_t* pSil, int silStep, float* pMHI, int mhiStep,
+                                              KelSize roiSize, float timestamp, float duration) {
+  return kel::updateMotionHistory<uint16_t>({pSil, silStep}, {pMHI, mhiStep}, roiSize, timestamp, duration);
+}
+KelResult keliUpdateMotionHistory_32f_C1IR(const float* pSil, int silStep, float* pMHI, int mhiStep, KelSize roiSize,
+                                           float timestamp, float duration) {
+  return kel::updateMotionHistory<float>({pSil, silStep}, {pMHI, mhiStep}, roiSize, timestamp, duration);
+}
