@@ -103,9 +103,16 @@ template <class Arithmetic, int Channels, int Taps> class Run {
 
   int64_t left;  // pixels
 
-  Run(const Arithmetic& arithmetic, const Source* kernel, int64_t taps, const Source* window, Target* out,
+  // `large` has room for the pixels beyond a window's first one, twice, as floats.
+  Run(const Arithmetic& arithmetic, const Source* kernel, int64_t taps, float* large, const Source* window, Target* out,
       int64_t pixels)
-      : left(pixels), arithmetic_(arithmetic), kernel_(kernel), taps_(taps), window_(window), out_(out) {}
+      : left(pixels),
+        arithmetic_(arithmetic),
+        kernel_(kernel),
+        taps_(taps),
+        large_(large),
+        window_(window),
+        out_(out) {}
 
   template <class Order> void fill(int64_t pixels, Order order) {
     const int64_t n = pixels * Channels;
@@ -127,12 +134,13 @@ template <class Arithmetic, int Channels, int Taps> class Run {
   }
 
  private:
-  // A piece of the row is converted to floats once and then read for every tap, unless the taps alone would
-  // fill it.
+  // A piece of the row is converted to floats once and then read for every tap.
   template <class Order> void fillConverted(int64_t n, Order order) const {
-    float piece[1024];
-    const int64_t beyond = (taps_ - 1) * Channels, step = 1024 - beyond;
-    if (step < 512) return fillFrom(window_, out_, n, order);
+    float small[1024];
+    const int64_t beyond = (taps_ - 1) * Channels;
+    const bool fits = beyond <= 512;
+    float* const piece = fits ? small : large_;
+    const int64_t step = fits ? 1024 - beyond : beyond;
     for (int64_t i = 0; i < n; i += step) {
       const int64_t count = std::min(step, n - i);
       std::copy_n(anywhere(window_ + i), count + beyond, piece);
@@ -140,7 +148,7 @@ template <class Arithmetic, int Channels, int Taps> class Run {
     }
   }
 
-  template <class Value, class Order> void fillFrom(const Value* window, Target* out, int64_t n, Order order) const {
+  template <class Order> void fillFrom(const float* window, Target* out, int64_t n, Order order) const {
     constexpr int many = Taps ? 8 : 32;
     if (n >= many)
       fillValues<many>(window, out, n, order);
@@ -152,27 +160,22 @@ template <class Arithmetic, int Channels, int Taps> class Run {
 
   // `Width` values at a time, of which the last ones may overlap those before them. Inlined whole ("flatten"):
   // only then do the vectors of a group become registers.
-  template <int Width, class Value, class Order>
-  [[gnu::flatten, gnu::noinline]] void fillValues(const Value* window, Target* out, int64_t n, Order order) const {
-    Floats weights[Taps + 1];
-    for (int k = 0; k < Taps; ++k) weights[k] = arithmetic_.weight(*anywhere(kernel_ + k));
-    const auto weight = [&, kernel = kernel_](int64_t k) {
-      return Taps ? weights[k] : arithmetic_.weight(*anywhere(kernel + k));
-    };
-    const Arithmetic arithmetic = arithmetic_;  // a copy, which no write to `out` can change
+  template <int Width, class Order>
+  [[gnu::flatten, gnu::noinline]] void fillValues(const float* window, Target* out, int64_t n, Order order) const {
+    constexpr int vectors = (Width + 3) / 4;
+    // Copies, which no write to `out` can change.
+    const Arithmetic arithmetic = arithmetic_;
+    const auto tap = [&, kernel = anywhere(kernel_)](int64_t k) { return arithmetic.weight(kernel[k]); };
+    Floats few[Taps + 1];
+    for (int k = 0; k < Taps; ++k) few[k] = tap(k);
+    const auto weight = [&](int64_t k) { return Taps ? few[k] : tap(k); };
+
     for (int64_t i = 0; i < n; i += Width) {
       const int64_t x = std::min(i, n - Width);
       const auto pixel = [&](int64_t k) {
-        const Value* const p = window + x + k * Channels;
-        Group<Floats, (Width + 3) / 4> group;
-        for (int v = 0; v < (Width + 3) / 4; ++v) {
-          if constexpr (Width == 1)
-            group.part[v] = Floats{float(*anywhere(p))};
-          else if constexpr (std::is_same_v<Value, float>)
-            group.part[v] = load<Floats>(p + 4 * v);
-          else
-            group.part[v] = arithmetic.read(p + 4 * v);
-        }
+        const float* const p = window + x + k * Channels;
+        Group<Floats, vectors> group;
+        for (int v = 0; v < vectors; ++v) group.part[v] = Width == 1 ? load4Bytes<Floats>(p) : load<Floats>(p + 4 * v);
         return group;
       };
       const auto sums = order(Products<decltype(pixel), decltype(weight)>{Taps ? Taps : taps_, pixel, weight});
@@ -181,7 +184,7 @@ template <class Arithmetic, int Channels, int Taps> class Run {
         arithmetic.write(sums.part[0], values);
         *anywhere(out + x) = values[0];
       } else {
-        for (int v = 0; v < Width / 4; ++v) arithmetic.write(sums.part[v], out + x + 4 * v);
+        for (int v = 0; v < vectors; ++v) arithmetic.write(sums.part[v], out + x + 4 * v);
       }
     }
   }
@@ -189,6 +192,7 @@ template <class Arithmetic, int Channels, int Taps> class Run {
   const Arithmetic arithmetic_;
   const Source* const kernel_;
   const int64_t taps_;
+  float* const large_;
   const Source* window_;
   Target* out_;
 };
@@ -268,9 +272,12 @@ using FloatRowFilter =
 
 template <class Arithmetic, int Channels, int Taps> void filterRows(const FloatRowFilter<Arithmetic, Channels>& f) {
   const Arithmetic arithmetic(f.divisor);
-  auto* const ends = Scratch(f.buffer).take<typename Arithmetic::Source>(2 * int64_t(f.kernelSize - 1) * Channels);
+  const int64_t beyond = int64_t(f.kernelSize - 1) * Channels;
+  Scratch scratch(f.buffer);
+  auto* const ends = scratch.take<typename Arithmetic::Source>(2 * beyond);
+  auto* const large = scratch.take<float>(2 * beyond);
   f.forEachPart(ends, [&](RowPart part, const auto* window, auto* out, int64_t pixels) {
-    Run<Arithmetic, Channels, Taps> run(arithmetic, f.kernel, f.kernelSize, window, out, pixels);
+    Run<Arithmetic, Channels, Taps> run(arithmetic, f.kernel, f.kernelSize, large, window, out, pixels);
     fillPart(run, part, f);
   });
 }
