@@ -232,6 +232,22 @@ TEST(RowFilterFloats, ThreeChannels) { checkAll<float>(3); }
 TEST(RowFilterWords, OneChannel) { checkAll<uint16_t>(1); }
 TEST(RowFilterWords, ThreeChannels) { checkAll<uint16_t>(3); }
 
+// Words are converted to floats piece by piece, and kernels of more than 512 values have larger pieces.
+TEST(RowFilterWords, LongRowsAndKernels) {
+  for (const auto& [channels, width, taps] : {std::array{1, 2100, 5},
+                                              {1, 2049, 8},
+                                              {3, 700, 9},
+                                              {1, 1100, 513},
+                                              {1, 1700, 514},
+                                              {3, 520, 171},
+                                              {3, 700, 172},
+                                              {3, 90, 400}}) {
+    for (const int anchor : {0, taps / 3, taps - 1}) {
+      ASSERT_TRUE(check<uint16_t>(channels, width, taps, anchor, kelBorderMirror, anchor % 16, false));
+    }
+  }
+}
+
 // Rows of ones, worked out by hand: a one is lost when it is added to 2^24, so that the order shows.
 TEST(RowFilterFloats, OrderShowsInRowsOfOnes) {
   constexpr float big = 1 << 24;
@@ -263,6 +279,33 @@ TEST(RowFilterFloats, OrderShowsInRowsOfOnes) {
       for (int i = 0; i < run.first; ++i, ++x) EXPECT_EQ(out[x], run.second) << "pixel " << x << " of " << c.width;
     }
     EXPECT_EQ(x, c.width);
+  }
+}
+
+// Rounding to integers hides nearly every order. Here the quotients lie between two of them, and the order
+// decides which one it is: one of the five taps' three orders gives another result than the other two.
+TEST(RowFilterWords, OrderShowsBetweenTwoIntegers) {
+  const struct {
+    uint16_t pixel, taps[5];
+    int divisor, anchor;
+    std::vector<uint16_t> expected;
+  } cases[] = {
+      {63249, {28875, 45438, 42557, 42612, 23252}, 194852, 2, {15, 15, 15, 15, 15, 15, 15, 15, 15, 16, 16}},
+      {63249, {28875, 45438, 42557, 42612, 23252}, 194852, 4, {16, 16, 16, 16, 15, 15, 15, 15, 15, 15, 15}},
+      {63249, {28875, 45438, 42557, 42612, 23252}, 194852, 4, {15, 15, 15}},
+      {60738, {26830, 37662, 33707, 31409, 42562}, 211988, 2, {29, 29, 30, 30, 30, 30, 29, 29, 29, 30, 30}},
+  };
+  for (const auto& c : cases) {
+    const int width = int(c.expected.size());
+    const std::vector<uint16_t> row(c.expected.size(), c.pixel);
+    std::vector<uint16_t> out(row);
+    uint16_t* const rows[] = {out.data()};
+    const test::Buffer buffer(bufferSize(1, 5, uint16_t()));
+    ASSERT_EQ(keliFilterRowBorderPipeline_16u_C1R(row.data(), width * 2, rows, {width, 1}, c.taps, 5, c.anchor,
+                                                  kelBorderReplicate, 0, c.divisor, buffer.data()),
+              kelOk);
+    for (uint16_t& v : out) v %= 100;
+    EXPECT_EQ(out, c.expected) << "anchor " << c.anchor;
   }
 }
 
