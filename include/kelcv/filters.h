@@ -8,151 +8,155 @@
 extern "C" {
 #endif
 
-/* The mean of the 3x3 or 5x5 pixels around each pixel (mask: a KelMaskCode), in place or not. The buffer
-   needs the size that the query gives. */
+/* --- Mean ---
 
-KELCV_API KelResult keliFilterLowpassBorder_32f_C1R(const float* src, int srcStep, float* dst, int dstStep, KelSize roi,
-                                                    int mask, int border, float borderValue, uint8_t* buffer);
-KELCV_API KelResult keliFilterLowpassGetBufferSize_32f_C1R(KelSize roi, int mask, int* size);
+   Of the 3x3 or 5x5 pixels around each pixel, in place or not. The query gives the size of the buffer. */
+
+KELCV_API KelResult keliFilterLowpassBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep,
+                                                    KelSize roiSize, KelMaskCode mask, KelBorderKind borderType,
+                                                    float borderValue, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterLowpassGetBufferSize_32f_C1R(KelSize roiSize, KelMaskCode mask, int32_t* pBufferSize);
+
+/* --- Separable filters in two halves ---
+
+   Filter a few rows along, into a ring of your own, and combine them down the columns while they are still
+   in the cache. Both halves find the rows through an array of pointers. */
 
 /* The horizontal half of a separable filter: pixel x of the row at ppDst[y] is the sum of pKernel[k] times the
    pixel at x - xAnchor + k, for kernelSize taps, divided by the divisor, rounded and saturated. Rows of the
    destination may lie anywhere, in a ring for instance. At the ends of a row, most 8u16s filters round toward
    zero. */
-KELCV_API KelResult keliFilterRowBorderPipeline_8u16s_C1R(const uint8_t* pSrc, int32_t srcStep, int16_t* const* ppDst,
-                                                          KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
-                                                          int32_t xAnchor, KelBorderKind borderType,
-                                                          uint8_t borderValue, int32_t divisor, uint8_t* pBuffer);
-KELCV_API KelResult keliFilterRowBorderPipeline_8u16s_C3R(const uint8_t* pSrc, int32_t srcStep, int16_t* const* ppDst,
-                                                          KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
-                                                          int32_t xAnchor, KelBorderKind borderType,
-                                                          const uint8_t* pBorderValue, int32_t divisor,
-                                                          uint8_t* pBuffer);
-KELCV_API KelResult keliFilterRowBorderPipeline_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* const* ppDst,
-                                                        KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
-                                                        int32_t xAnchor, KelBorderKind borderType, int16_t borderValue,
-                                                        int32_t divisor, uint8_t* pBuffer);
-KELCV_API KelResult keliFilterRowBorderPipeline_16s_C3R(const int16_t* pSrc, int32_t srcStep, int16_t* const* ppDst,
-                                                        KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
-                                                        int32_t xAnchor, KelBorderKind borderType,
-                                                        const int16_t* pBorderValue, int32_t divisor, uint8_t* pBuffer);
-KELCV_API KelResult keliFilterRowBorderPipeline_16u_C1R(const uint16_t* pSrc, int32_t srcStep, uint16_t* const* ppDst,
-                                                        KelSize roiSize, const uint16_t* pKernel, int32_t kernelSize,
-                                                        int32_t xAnchor, KelBorderKind borderType, uint16_t borderValue,
-                                                        int32_t divisor, uint8_t* pBuffer);
-KELCV_API KelResult keliFilterRowBorderPipeline_16u_C3R(const uint16_t* pSrc, int32_t srcStep, uint16_t* const* ppDst,
-                                                        KelSize roiSize, const uint16_t* pKernel, int32_t kernelSize,
-                                                        int32_t xAnchor, KelBorderKind borderType,
-                                                        const uint16_t* pBorderValue, int32_t divisor,
+KELCV_API KelResult keliFilterRowBorderPipeline_8u16s_C1R(const uint8_t* pSrc, int srcStep, int16_t* const* ppDst,
+                                                          KelSize roiSize, const int16_t* pKernel, int kernelSize,
+                                                          int xAnchor, KelBorderKind borderType, uint8_t borderValue,
+                                                          int divisor, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterRowBorderPipeline_8u16s_C3R(const uint8_t* pSrc, int srcStep, int16_t* const* ppDst,
+                                                          KelSize roiSize, const int16_t* pKernel, int kernelSize,
+                                                          int xAnchor, KelBorderKind borderType,
+                                                          const uint8_t* pBorderValue, int divisor, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterRowBorderPipeline_16s_C1R(const int16_t* pSrc, int srcStep, int16_t* const* ppDst,
+                                                        KelSize roiSize, const int16_t* pKernel, int kernelSize,
+                                                        int xAnchor, KelBorderKind borderType, int16_t borderValue,
+                                                        int divisor, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterRowBorderPipeline_16s_C3R(const int16_t* pSrc, int srcStep, int16_t* const* ppDst,
+                                                        KelSize roiSize, const int16_t* pKernel, int kernelSize,
+                                                        int xAnchor, KelBorderKind borderType,
+                                                        const int16_t* pBorderValue, int divisor, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterRowBorderPipeline_16u_C1R(const uint16_t* pSrc, int srcStep, uint16_t* const* ppDst,
+                                                        KelSize roiSize, const uint16_t* pKernel, int kernelSize,
+                                                        int xAnchor, KelBorderKind borderType, uint16_t borderValue,
+                                                        int divisor, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterRowBorderPipeline_16u_C3R(const uint16_t* pSrc, int srcStep, uint16_t* const* ppDst,
+                                                        KelSize roiSize, const uint16_t* pKernel, int kernelSize,
+                                                        int xAnchor, KelBorderKind borderType,
+                                                        const uint16_t* pBorderValue, int divisor, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterRowBorderPipeline_32f_C1R(const float* pSrc, int srcStep, float* const* ppDst,
+                                                        KelSize roiSize, const float* pKernel, int kernelSize,
+                                                        int xAnchor, KelBorderKind borderType, float borderValue,
                                                         uint8_t* pBuffer);
-KELCV_API KelResult keliFilterRowBorderPipeline_32f_C1R(const float* pSrc, int32_t srcStep, float* const* ppDst,
-                                                        KelSize roiSize, const float* pKernel, int32_t kernelSize,
-                                                        int32_t xAnchor, KelBorderKind borderType, float borderValue,
-                                                        uint8_t* pBuffer);
-KELCV_API KelResult keliFilterRowBorderPipeline_32f_C3R(const float* pSrc, int32_t srcStep, float* const* ppDst,
-                                                        KelSize roiSize, const float* pKernel, int32_t kernelSize,
-                                                        int32_t xAnchor, KelBorderKind borderType,
+KELCV_API KelResult keliFilterRowBorderPipeline_32f_C3R(const float* pSrc, int srcStep, float* const* ppDst,
+                                                        KelSize roiSize, const float* pKernel, int kernelSize,
+                                                        int xAnchor, KelBorderKind borderType,
                                                         const float* pBorderValue, uint8_t* pBuffer);
 
 /* The same in 16-bit arithmetic, faster and coarser: sums wrap, and quotients are rounded down. */
-KELCV_API KelResult keliFilterRowBorderPipeline_Low_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* const* ppDst,
-                                                            KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
-                                                            int32_t xAnchor, KelBorderKind borderType,
-                                                            int16_t borderValue, int32_t divisor, uint8_t* pBuffer);
-KELCV_API KelResult keliFilterRowBorderPipeline_Low_16s_C3R(const int16_t* pSrc, int32_t srcStep, int16_t* const* ppDst,
-                                                            KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
-                                                            int32_t xAnchor, KelBorderKind borderType,
-                                                            const int16_t* pBorderValue, int32_t divisor,
-                                                            uint8_t* pBuffer);
+KELCV_API KelResult keliFilterRowBorderPipeline_Low_16s_C1R(const int16_t* pSrc, int srcStep, int16_t* const* ppDst,
+                                                            KelSize roiSize, const int16_t* pKernel, int kernelSize,
+                                                            int xAnchor, KelBorderKind borderType, int16_t borderValue,
+                                                            int divisor, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterRowBorderPipeline_Low_16s_C3R(const int16_t* pSrc, int srcStep, int16_t* const* ppDst,
+                                                            KelSize roiSize, const int16_t* pKernel, int kernelSize,
+                                                            int xAnchor, KelBorderKind borderType,
+                                                            const int16_t* pBorderValue, int divisor, uint8_t* pBuffer);
 
 /* The bytes that pBuffer of the row filter of the same name must have, at any address. */
-KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_16s_C1R(KelSize roiSize, int32_t kernelSize,
+KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_16s_C1R(KelSize roiSize, int kernelSize,
                                                                      int32_t* pBufferSize);
-KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_16s_C3R(KelSize roiSize, int32_t kernelSize,
+KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_16s_C3R(KelSize roiSize, int kernelSize,
                                                                      int32_t* pBufferSize);
-KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_16u_C1R(KelSize roiSize, int32_t kernelSize,
+KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_16u_C1R(KelSize roiSize, int kernelSize,
                                                                      int32_t* pBufferSize);
-KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_16u_C3R(KelSize roiSize, int32_t kernelSize,
+KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_16u_C3R(KelSize roiSize, int kernelSize,
                                                                      int32_t* pBufferSize);
-KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_32f_C1R(KelSize roiSize, int32_t kernelSize,
+KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_32f_C1R(KelSize roiSize, int kernelSize,
                                                                      int32_t* pBufferSize);
-KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_32f_C3R(KelSize roiSize, int32_t kernelSize,
+KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_32f_C3R(KelSize roiSize, int kernelSize,
                                                                      int32_t* pBufferSize);
-KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_8u16s_C1R(KelSize roiSize, int32_t kernelSize,
+KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_8u16s_C1R(KelSize roiSize, int kernelSize,
                                                                        int32_t* pBufferSize);
-KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_8u16s_C3R(KelSize roiSize, int32_t kernelSize,
+KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_8u16s_C3R(KelSize roiSize, int kernelSize,
                                                                        int32_t* pBufferSize);
-KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_Low_16s_C1R(KelSize roiSize, int32_t kernelSize,
+KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_Low_16s_C1R(KelSize roiSize, int kernelSize,
                                                                          int32_t* pBufferSize);
-KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_Low_16s_C3R(KelSize roiSize, int32_t kernelSize,
+KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_Low_16s_C3R(KelSize roiSize, int kernelSize,
                                                                          int32_t* pBufferSize);
 
 /* The vertical half of a separable filter: row y of the destination is the sum of pKernel[k] times the
    row at ppSrc[y + k], for kernelSize taps, divided by the divisor, rounded and saturated. ppSrc holds
    height + kernelSize - 1 pointers, so that rows may lie in a ring. */
-KELCV_API KelResult keliFilterColumnPipeline_16s8s_C1R(const int16_t* const* ppSrc, int8_t* pDst, int32_t dstStep,
-                                                       KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
-                                                       int32_t divisor, uint8_t* pBuffer);
-KELCV_API KelResult keliFilterColumnPipeline_16s8s_C3R(const int16_t* const* ppSrc, int8_t* pDst, int32_t dstStep,
-                                                       KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
-                                                       int32_t divisor, uint8_t* pBuffer);
-KELCV_API KelResult keliFilterColumnPipeline_16s8u_C1R(const int16_t* const* ppSrc, uint8_t* pDst, int32_t dstStep,
-                                                       KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
-                                                       int32_t divisor, uint8_t* pBuffer);
-KELCV_API KelResult keliFilterColumnPipeline_16s8u_C3R(const int16_t* const* ppSrc, uint8_t* pDst, int32_t dstStep,
-                                                       KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
-                                                       int32_t divisor, uint8_t* pBuffer);
-KELCV_API KelResult keliFilterColumnPipeline_16s_C1R(const int16_t* const* ppSrc, int16_t* pDst, int32_t dstStep,
-                                                     KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
-                                                     int32_t divisor, uint8_t* pBuffer);
-KELCV_API KelResult keliFilterColumnPipeline_16s_C3R(const int16_t* const* ppSrc, int16_t* pDst, int32_t dstStep,
-                                                     KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
-                                                     int32_t divisor, uint8_t* pBuffer);
-KELCV_API KelResult keliFilterColumnPipeline_16u_C1R(const uint16_t* const* ppSrc, uint16_t* pDst, int32_t dstStep,
-                                                     KelSize roiSize, const uint16_t* pKernel, int32_t kernelSize,
-                                                     int32_t divisor, uint8_t* pBuffer);
-KELCV_API KelResult keliFilterColumnPipeline_16u_C3R(const uint16_t* const* ppSrc, uint16_t* pDst, int32_t dstStep,
-                                                     KelSize roiSize, const uint16_t* pKernel, int32_t kernelSize,
-                                                     int32_t divisor, uint8_t* pBuffer);
-KELCV_API KelResult keliFilterColumnPipeline_32f_C1R(const float* const* ppSrc, float* pDst, int32_t dstStep,
-                                                     KelSize roiSize, const float* pKernel, int32_t kernelSize,
+KELCV_API KelResult keliFilterColumnPipeline_16s8s_C1R(const int16_t* const* ppSrc, int8_t* pDst, int dstStep,
+                                                       KelSize roiSize, const int16_t* pKernel, int kernelSize,
+                                                       int divisor, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterColumnPipeline_16s8s_C3R(const int16_t* const* ppSrc, int8_t* pDst, int dstStep,
+                                                       KelSize roiSize, const int16_t* pKernel, int kernelSize,
+                                                       int divisor, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterColumnPipeline_16s8u_C1R(const int16_t* const* ppSrc, uint8_t* pDst, int dstStep,
+                                                       KelSize roiSize, const int16_t* pKernel, int kernelSize,
+                                                       int divisor, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterColumnPipeline_16s8u_C3R(const int16_t* const* ppSrc, uint8_t* pDst, int dstStep,
+                                                       KelSize roiSize, const int16_t* pKernel, int kernelSize,
+                                                       int divisor, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterColumnPipeline_16s_C1R(const int16_t* const* ppSrc, int16_t* pDst, int dstStep,
+                                                     KelSize roiSize, const int16_t* pKernel, int kernelSize,
+                                                     int divisor, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterColumnPipeline_16s_C3R(const int16_t* const* ppSrc, int16_t* pDst, int dstStep,
+                                                     KelSize roiSize, const int16_t* pKernel, int kernelSize,
+                                                     int divisor, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterColumnPipeline_16u_C1R(const uint16_t* const* ppSrc, uint16_t* pDst, int dstStep,
+                                                     KelSize roiSize, const uint16_t* pKernel, int kernelSize,
+                                                     int divisor, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterColumnPipeline_16u_C3R(const uint16_t* const* ppSrc, uint16_t* pDst, int dstStep,
+                                                     KelSize roiSize, const uint16_t* pKernel, int kernelSize,
+                                                     int divisor, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterColumnPipeline_32f_C1R(const float* const* ppSrc, float* pDst, int dstStep,
+                                                     KelSize roiSize, const float* pKernel, int kernelSize,
                                                      uint8_t* pBuffer);
-KELCV_API KelResult keliFilterColumnPipeline_32f_C3R(const float* const* ppSrc, float* pDst, int32_t dstStep,
-                                                     KelSize roiSize, const float* pKernel, int32_t kernelSize,
+KELCV_API KelResult keliFilterColumnPipeline_32f_C3R(const float* const* ppSrc, float* pDst, int dstStep,
+                                                     KelSize roiSize, const float* pKernel, int kernelSize,
                                                      uint8_t* pBuffer);
 
 /* The same in 16-bit arithmetic, faster and coarser: sums wrap, and quotients are rounded down. */
-KELCV_API KelResult keliFilterColumnPipeline_Low_16s_C1R(const int16_t* const* ppSrc, int16_t* pDst, int32_t dstStep,
-                                                         KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
-                                                         int32_t divisor, uint8_t* pBuffer);
-KELCV_API KelResult keliFilterColumnPipeline_Low_16s_C3R(const int16_t* const* ppSrc, int16_t* pDst, int32_t dstStep,
-                                                         KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
-                                                         int32_t divisor, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterColumnPipeline_Low_16s_C1R(const int16_t* const* ppSrc, int16_t* pDst, int dstStep,
+                                                         KelSize roiSize, const int16_t* pKernel, int kernelSize,
+                                                         int divisor, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterColumnPipeline_Low_16s_C3R(const int16_t* const* ppSrc, int16_t* pDst, int dstStep,
+                                                         KelSize roiSize, const int16_t* pKernel, int kernelSize,
+                                                         int divisor, uint8_t* pBuffer);
 
 /* The bytes that pBuffer of the column filter of the same name must have, at any address. */
-KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s8s_C1R(KelSize roiSize, int32_t kernelSize,
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s8s_C1R(KelSize roiSize, int kernelSize,
                                                                     int32_t* pBufferSize);
-KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s8s_C3R(KelSize roiSize, int32_t kernelSize,
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s8s_C3R(KelSize roiSize, int kernelSize,
                                                                     int32_t* pBufferSize);
-KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s8u_C1R(KelSize roiSize, int32_t kernelSize,
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s8u_C1R(KelSize roiSize, int kernelSize,
                                                                     int32_t* pBufferSize);
-KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s8u_C3R(KelSize roiSize, int32_t kernelSize,
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s8u_C3R(KelSize roiSize, int kernelSize,
                                                                     int32_t* pBufferSize);
-KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s_C1R(KelSize roiSize, int32_t kernelSize,
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s_C1R(KelSize roiSize, int kernelSize,
                                                                   int32_t* pBufferSize);
-KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s_C3R(KelSize roiSize, int32_t kernelSize,
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s_C3R(KelSize roiSize, int kernelSize,
                                                                   int32_t* pBufferSize);
-KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16u_C1R(KelSize roiSize, int32_t kernelSize,
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16u_C1R(KelSize roiSize, int kernelSize,
                                                                   int32_t* pBufferSize);
-KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16u_C3R(KelSize roiSize, int32_t kernelSize,
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16u_C3R(KelSize roiSize, int kernelSize,
                                                                   int32_t* pBufferSize);
-KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_32f_C1R(KelSize roiSize, int32_t kernelSize,
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_32f_C1R(KelSize roiSize, int kernelSize,
                                                                   int32_t* pBufferSize);
-KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_32f_C3R(KelSize roiSize, int32_t kernelSize,
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_32f_C3R(KelSize roiSize, int kernelSize,
                                                                   int32_t* pBufferSize);
-KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_Low_16s_C1R(KelSize roiSize, int32_t kernelSize,
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_Low_16s_C1R(KelSize roiSize, int kernelSize,
                                                                       int32_t* pBufferSize);
-KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_Low_16s_C3R(KelSize roiSize, int32_t kernelSize,
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_Low_16s_C3R(KelSize roiSize, int kernelSize,
                                                                       int32_t* pBufferSize);
 
 #ifdef __cplusplus

@@ -15,14 +15,8 @@ template <class V> struct FloatScore {
   using Sum = V;
   static constexpr int pixels = std::is_same_v<V, Floats> ? 4 : 1;
 
-  static V read(const void* p) {
-    if constexpr (pixels == 4)
-      return load<Floats>(p);
-    else
-      return *static_cast<const Anywhere<const float>*>(p);
-  }
   static V box(const float* const corner[4]) {
-    return (read(corner[0]) - read(corner[1])) - (read(corner[2]) - read(corner[3]));
+    return (load<V>(corner[0]) - load<V>(corner[1])) - (load<V>(corner[2]) - load<V>(corner[3]));
   }
   // Integer tables wrap, and so do the differences of their elements: what is left is right again.
   static V box(const int32_t* const corner[4]) {
@@ -36,7 +30,7 @@ template <class V> struct FloatScore {
   }
 
   V norm;
-  FloatScore(const float* norm, int) : norm(read(norm)) {}
+  FloatScore(const float* norm, int) : norm(load<V>(norm)) {}
 
   template <class Element> static V weighted(const Element* const corner[4], float weight) {
     return box(corner) * weight;

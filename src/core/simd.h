@@ -34,7 +34,12 @@ template <class T> inline constexpr int laneCount = 16 / int(sizeof(T));
 
 // --- Memory: any address will do ---
 
-template <class V> V load(const void* p) { return (V)_mm_loadu_si128(static_cast<const __m128i*>(p)); }
+// V is a vector or, in filters that are written for vectors and single values alike, a number.
+template <class V> V load(const void* p) {
+  V v;
+  std::memcpy(&v, p, sizeof v);
+  return v;
+}
 
 // The first 8 or 4 bytes of a vector, the rest 0.
 template <class V> V load8Bytes(const void* p) { return (V)_mm_loadl_epi64(static_cast<const __m128i*>(p)); }
@@ -44,7 +49,7 @@ template <class V> V load4Bytes(const void* p) {
   return (V)_mm_cvtsi32_si128(bits);
 }
 
-template <class V> void store(void* p, V v) { _mm_storeu_si128(static_cast<__m128i*>(p), (__m128i)v); }
+template <class V> void store(void* p, V v) { std::memcpy(p, &v, sizeof v); }
 template <class V> void store8Bytes(void* p, V v) { _mm_storel_epi64(static_cast<__m128i*>(p), (__m128i)v); }
 template <class V> void store4Bytes(void* p, V v) {
   const int32_t bits = _mm_cvtsi128_si32((__m128i)v);
@@ -66,8 +71,7 @@ inline Floats spread(float x) { return (Floats)_mm_set1_ps(x); }
 inline Doubles spread(double x) { return (Doubles)_mm_set1_pd(x); }
 
 // Every lane the last one of v.
-template <class V>
-V spreadLast(V v) {
+template <class V> V spreadLast(V v) {
   constexpr int lanes = sizeof(v[0]) == 8 ? 0b11101110 : 0b11111111;
   static_assert(sizeof(v[0]) >= 4);
   return (V)_mm_shuffle_epi32((__m128i)v, lanes);

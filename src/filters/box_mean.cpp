@@ -19,9 +19,6 @@ struct Window {
   int64_t left = (width - 1) / 2, right = width / 2, above = (height - 1) / 2, below = height / 2;
 };
 
-inline void put(Anywhere<float>* to, float v) { *to = v; }
-inline void put(Anywhere<float>* to, Floats v) { store(to, v); }
-
 // --- One area of an image, all of whose windows lie in memory ---
 //
 // Every column keeps the sum of its window. The row sum that enters below is added and, once the mean is
@@ -64,17 +61,17 @@ template <int Count, bool Complete, class Rule>
   const float scale = piece.scale();
 
   sumAlong(rule, rows, piece.width, false, [&]<class V>(int64_t x, const V(&sums)[Count]) {
-    V sum = at<V>(windowSums + x);
+    V sum = load<V>(windowSums + x);
     for (int i = 0; i < Count; ++i) {
       sum = sum + sums[i];
       if constexpr (Complete) {
-        const V left = at<V>(leaving[i] + x);
-        put(out[i] + x, sum * scale);
+        const V left = load<V>(leaving[i] + x);
+        store(out[i] + x, sum * scale);
         sum = sum - left;
       }
-      put(entering[i] + x, sums[i]);
+      store(entering[i] + x, sums[i]);
     }
-    put(windowSums + x, sum);
+    store(windowSums + x, sum);
   });
 }
 
@@ -125,7 +122,7 @@ template <class Rule, class LastRowRule = Rule> void filter(const Piece& piece) 
   const auto* windowSums = piece.windowSums();
   auto* out = piece.out[piece.height - 1];
   sumAlong(LastRowRule{piece.window.width}, rows, piece.width, true, [&]<class V>(int64_t x, const V(&sums)[1]) {
-    put(out + x, (at<V>(windowSums + x) + sums[0]) * piece.scale());
+    store(out + x, (load<V>(windowSums + x) + sums[0]) * piece.scale());
   });
 }
 

@@ -16,14 +16,8 @@ namespace kel::box {
 
 using Pixels = Anywhere<const float>*;  // a row, from the first pixel of the window on
 
-template <class V> V at(Pixels s) {
-  if constexpr (std::is_same_v<V, Floats>)
-    return load<Floats>(s);
-  else
-    return *s;
-}
-template <class V> V pair(Pixels s) { return at<V>(s) + at<V>(s + 1); }
-template <class V> V triple(Pixels s) { return pair<V>(s) + at<V>(s + 2); }
+template <class V> V pair(Pixels s) { return load<V>(s) + load<V>(s + 1); }
+template <class V> V triple(Pixels s) { return pair<V>(s) + load<V>(s + 2); }
 template <class V> V quad(Pixels s) { return pair<V>(s) + pair<V>(s + 2); }
 
 // Where a single column stands; some rules add it up differently there.
@@ -60,7 +54,7 @@ struct Seven {
     return quad<Floats>(s) + three;
   }
   Floats next(Pixels s, Floats& three) const {
-    const Floats four = three + at<Floats>(s + 3);
+    const Floats four = three + load<Floats>(s + 3);
     three = triple<Floats>(s + 4);
     return four + three;
   }
@@ -98,16 +92,16 @@ template <int Tail> struct Running {
  private:
   template <class V> static V withTail(V body, Pixels tail) {
     if constexpr (Tail == 0) return body;
-    if constexpr (Tail == 1) return body + at<V>(tail);
+    if constexpr (Tail == 1) return body + load<V>(tail);
     if constexpr (Tail == 2) return body + pair<V>(tail);
-    if constexpr (Tail == 3) return (body + at<V>(tail + 2)) + pair<V>(tail);
+    if constexpr (Tail == 3) return (body + load<V>(tail + 2)) + pair<V>(tail);
   }
   template <class V> V nextBody(V sum, Pixels s) const {
     const Pixels left = s - 4, tail = s + width - Tail;
     if constexpr (Tail == 0) return (sum - quad<V>(left)) + quad<V>(tail - 4);
-    if constexpr (Tail == 1) return (sum - quad<V>(left)) + (at<V>(tail - 3) + pair<V>(tail - 2));
+    if constexpr (Tail == 1) return (sum - quad<V>(left)) + (load<V>(tail - 3) + pair<V>(tail - 2));
     if constexpr (Tail == 2) return (sum + pair<V>(tail - 2)) - quad<V>(left);
-    if constexpr (Tail == 3) return (sum + at<V>(tail - 1)) - quad<V>(left);
+    if constexpr (Tail == 3) return (sum + load<V>(tail - 1)) - quad<V>(left);
   }
 };
 
@@ -118,7 +112,7 @@ struct RunningLastRow {
   Floats first(Pixels s, Floats& sum) const {
     Floats body = spread(0.0f);
     for (int64_t i = 0; i < width - 5; i += 4) body = body + quad<Floats>(s + i);
-    return sum = lastFour<Floats>(s) + (body + at<Floats>(s + width - 5));
+    return sum = lastFour<Floats>(s) + (body + load<Floats>(s + width - 5));
   }
   Floats next(Pixels s, Floats& sum) const { return sum = lastFour<Floats>(s) + (sum - quad<Floats>(s - 4)); }
   float single(Pixels s, float sum, End) const { return lastFour<float>(s) + (sum - quad<float>(s - 4)); }
@@ -126,7 +120,7 @@ struct RunningLastRow {
  private:
   template <class V> V lastFour(Pixels s) const {
     s += width - 4;
-    return (at<V>(s) + at<V>(s + 3)) + pair<V>(s + 1);
+    return (load<V>(s) + load<V>(s + 3)) + pair<V>(s + 1);
   }
 };
 

@@ -6,7 +6,6 @@
 #pragma once
 
 #include <algorithm>
-#include <cstring>
 
 #include "core/rows.h"
 #include "core/scratch.h"
@@ -15,14 +14,6 @@
 #include "filters/pipeline_sizes.h"
 
 namespace kel {
-
-// One float or a vector of four, at any address.
-template <class V> V loadFloats(const void* p) {
-  V v;
-  std::memcpy(&v, p, sizeof v);
-  return v;
-}
-template <class V> void storeFloats(void* p, V v) { std::memcpy(p, &v, sizeof v); }
 
 // Output rows y to y + 3 at once, which saves a third of the time: most filtered rows never leave the
 // registers. `ring` gives the place of a filtered row. With five taps y must be even.
@@ -47,21 +38,21 @@ void filterFourRows(Rows<const float> src, Rows<float> dst, int64_t y, int64_t w
   const auto filter = [=](int64_t x, auto filtered) {
     using V = decltype(filtered(in[0]));
     V rows[older + 4];
-    for (int j = 0; j < older; ++j) rows[j] = loadFloats<V>(old[j] + x);
+    for (int j = 0; j < older; ++j) rows[j] = load<V>(old[j] + x);
     for (int j = 0; j < 4; ++j) rows[older + j] = filtered(in[j]);
     for (int j = 0; j < 4; ++j) {
       const auto row = [&](int tap) { return rows[j + tap]; };
       if constexpr (!std::is_same_v<Column, ColumnMean5>)
-        storeFloats(out[j] + x, apply<Column>(row));
+        store(out[j] + x, apply<Column>(row));
       else if (j % 2 == 0)
-        storeFloats(out[j] + x, apply<ColumnMean5Upper>(row));
+        store(out[j] + x, apply<ColumnMean5Upper>(row));
       else
-        storeFloats(out[j] + x, apply<ColumnMean5Lower>(row));
+        store(out[j] + x, apply<ColumnMean5Lower>(row));
     }
-    for (int j = 0; j < older; ++j) storeFloats(kept[j] + x, rows[4 + j]);
+    for (int j = 0; j < older; ++j) store(kept[j] + x, rows[4 + j]);
   };
   const auto filterInside = [=]<class V>(V, int64_t x) {
-    filter(x, [=](auto* row) { return apply<Row>([=](int tap) { return loadFloats<V>(row + x + tap - reach); }); });
+    filter(x, [=](auto* row) { return apply<Row>([=](int tap) { return load<V>(row + x + tap - reach); }); });
   };
 
   int64_t x = reach;

@@ -55,17 +55,17 @@ template <int Channels> KelResult filterRows(const LowRowFilter<Channels>& f) {
 
 using namespace kel;
 
-KelResult keliFilterRowBorderPipeline_Low_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* const* ppDst,
-                                                  KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
-                                                  int32_t xAnchor, KelBorderKind borderType, int16_t borderValue,
-                                                  int32_t divisor, uint8_t* pBuffer) {
+KelResult keliFilterRowBorderPipeline_Low_16s_C1R(const int16_t* pSrc, int srcStep, int16_t* const* ppDst,
+                                                  KelSize roiSize, const int16_t* pKernel, int kernelSize, int xAnchor,
+                                                  KelBorderKind borderType, int16_t borderValue, int divisor,
+                                                  uint8_t* pBuffer) {
   return filterRows<1>(
       {{pSrc, srcStep}, ppDst, roiSize, pKernel, kernelSize, xAnchor, borderType, &borderValue, divisor, pBuffer});
 }
-KelResult keliFilterRowBorderPipeline_Low_16s_C3R(const int16_t* pSrc, int32_t srcStep, int16_t* const* ppDst,
-                                                  KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
-                                                  int32_t xAnchor, KelBorderKind borderType,
-                                                  const int16_t* pBorderValue, int32_t divisor, uint8_t* pBuffer) {
+KelResult keliFilterRowBorderPipeline_Low_16s_C3R(const int16_t* pSrc, int srcStep, int16_t* const* ppDst,
+                                                  KelSize roiSize, const int16_t* pKernel, int kernelSize, int xAnchor,
+                                                  KelBorderKind borderType, const int16_t* pBorderValue, int divisor,
+                                                  uint8_t* pBuffer) {
   return filterRows<3>(
       {{pSrc, srcStep}, ppDst, roiSize, pKernel, kernelSize, xAnchor, borderType, pBorderValue, divisor, pBuffer});
 }

@@ -363,34 +363,34 @@ KelResult checkAndFilter(DivisorCheck divisorCheck, const IntegerRowFilter<Src, 
 
 using namespace kel;
 
-KelResult keliFilterRowBorderPipeline_8u16s_C1R(const uint8_t* pSrc, int32_t srcStep, int16_t* const* ppDst,
-                                                KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
-                                                int32_t xAnchor, KelBorderKind borderType, uint8_t borderValue,
-                                                int32_t divisor, uint8_t* pBuffer) {
+KelResult keliFilterRowBorderPipeline_8u16s_C1R(const uint8_t* pSrc, int srcStep, int16_t* const* ppDst,
+                                                KelSize roiSize, const int16_t* pKernel, int kernelSize, int xAnchor,
+                                                KelBorderKind borderType, uint8_t borderValue, int divisor,
+                                                uint8_t* pBuffer) {
   return checkAndFilter<uint8_t, 1>(
       DivisorCheck::afterBorder,
       {{pSrc, srcStep}, ppDst, roiSize, pKernel, kernelSize, xAnchor, borderType, &borderValue, divisor, pBuffer});
 }
-KelResult keliFilterRowBorderPipeline_8u16s_C3R(const uint8_t* pSrc, int32_t srcStep, int16_t* const* ppDst,
-                                                KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
-                                                int32_t xAnchor, KelBorderKind borderType, const uint8_t* pBorderValue,
-                                                int32_t divisor, uint8_t* pBuffer) {
+KelResult keliFilterRowBorderPipeline_8u16s_C3R(const uint8_t* pSrc, int srcStep, int16_t* const* ppDst,
+                                                KelSize roiSize, const int16_t* pKernel, int kernelSize, int xAnchor,
+                                                KelBorderKind borderType, const uint8_t* pBorderValue, int divisor,
+                                                uint8_t* pBuffer) {
   return checkAndFilter<uint8_t, 3>(
       DivisorCheck::beforeBorder,
       {{pSrc, srcStep}, ppDst, roiSize, pKernel, kernelSize, xAnchor, borderType, pBorderValue, divisor, pBuffer});
 }
-KelResult keliFilterRowBorderPipeline_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* const* ppDst,
-                                              KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
-                                              int32_t xAnchor, KelBorderKind borderType, int16_t borderValue,
-                                              int32_t divisor, uint8_t* pBuffer) {
+KelResult keliFilterRowBorderPipeline_16s_C1R(const int16_t* pSrc, int srcStep, int16_t* const* ppDst, KelSize roiSize,
+                                              const int16_t* pKernel, int kernelSize, int xAnchor,
+                                              KelBorderKind borderType, int16_t borderValue, int divisor,
+                                              uint8_t* pBuffer) {
   return checkAndFilter<int16_t, 1>(
       DivisorCheck::beforeBorder,
       {{pSrc, srcStep}, ppDst, roiSize, pKernel, kernelSize, xAnchor, borderType, &borderValue, divisor, pBuffer});
 }
-KelResult keliFilterRowBorderPipeline_16s_C3R(const int16_t* pSrc, int32_t srcStep, int16_t* const* ppDst,
-                                              KelSize roiSize, const int16_t* pKernel, int32_t kernelSize,
-                                              int32_t xAnchor, KelBorderKind borderType, const int16_t* pBorderValue,
-                                              int32_t divisor, uint8_t* pBuffer) {
+KelResult keliFilterRowBorderPipeline_16s_C3R(const int16_t* pSrc, int srcStep, int16_t* const* ppDst, KelSize roiSize,
+                                              const int16_t* pKernel, int kernelSize, int xAnchor,
+                                              KelBorderKind borderType, const int16_t* pBorderValue, int divisor,
+                                              uint8_t* pBuffer) {
   return checkAndFilter<int16_t, 3>(
       DivisorCheck::afterBorder,
       {{pSrc, srcStep}, ppDst, roiSize, pKernel, kernelSize, xAnchor, borderType, pBorderValue, divisor, pBuffer});
