@@ -18,8 +18,8 @@ inline constexpr MaskStep kMaskStepOfMeans = sizeof(T) == 2 ? MaskStep::afterIma
 // Pointers, size, steps, and last the channel of interest, which callers count from 1. One-channel
 // images pass channel 1, and calls without a mask any `mask`: it is not looked at.
 template <class T, int Channels, bool Masked>
-KelResult checkImages(std::initializer_list<Rows<const T>> images, Rows<const uint8_t> mask, KelSize size, int channel,
-                      MaskStep order = MaskStep::withImages) {
+KelResult checkStatistic(std::initializer_list<Rows<const T>> images, Rows<const uint8_t> mask, KelSize size,
+                         int channel, MaskStep order = MaskStep::withImages) {
   for (const auto& image : images)
     if (!image) return kelErrNullPtr;
   if (Masked && !mask) return kelErrNullPtr;
@@ -45,7 +45,7 @@ template <class T, int Channels, bool Masked> struct Region {
 
   int64_t pixels() const { return int64_t(size.width) * size.height; }
   KelResult check(MaskStep order = MaskStep::withImages) const {
-    return checkImages<T, Channels, Masked>({image}, mask, size, channel, order);
+    return checkStatistic<T, Channels, Masked>({image}, mask, size, channel, order);
   }
 };
 
