@@ -104,44 +104,48 @@ KELCV_API KelResult keliUpdateMotionHistory_16u32f_C1IR(const uint16_t* pSil, in
 KELCV_API KelResult keliUpdateMotionHistory_32f_C1IR(const float* pSil, int silStep, float* pMHI, int mhiStep,
                                                      KelSize roiSize, float timestamp, float duration);
 
-/* --- Background model ---
+/* --- Background model: learns a colour video and marks what moves in it --- */
 
-   Learns a colour video pixel by pixel and marks what does not belong to it. Every pixel keeps a few
-   colours that it has had, its components, each with a variance and a weight: its share of the time. The
-   heaviest are the background. */
-
+/* How a model learns and judges. It remembers several colours for each pixel, each with a weight, the share
+   of time that it was seen, and a variance. Variances are in squared grey levels; distances are squared too
+   and count in variances. The values in brackets suit a fixed camera and are a good start. */
 typedef struct KelFGMMModel {
-  uint32_t historyFrames; /* so many frames make the mean that is learned: 100 to 500 */
-  int32_t gaussInUse;     /* components of a pixel, no more than the state has room for: 3 to 5 */
-  float varianceInit;     /* of a new component: somewhat more than the square of the camera's noise */
-  float varianceMin;      /* of any component, later */
-  float varianceMax;
-  float backgroundDistance;  /* colours are background up to so many variances (squared distance): 16 */
-  float backgroundWeight;    /* the heaviest components, up to this share of the time, are background: 0.9 */
-  float matchDistance;       /* up to so many variances a colour belongs to a component and changes it: 9 */
-  float decayPrior;          /* the larger, the sooner rare components are dropped: 0.05 */
-  uint8_t shadowLabel;       /* what shadows are marked with */
-  uint8_t shadowOn;          /* shadows are looked for if this is not 0 */
-  float shadowBrightnessMin; /* a shadow is at least so bright, compared with the background: 0.5 */
+  uint32_t historyFrames;    /* how many frames back it remembers [500]; see backgroundWeight */
+  int32_t gaussInUse;        /* colours for each pixel [5], at most those given to Init; 3 are faster and do
+                                where nothing flickers */
+  float varianceInit;        /* of a colour seen for the first time [30] */
+  float varianceMin;         /* raise it if noise is marked [10] */
+  float varianceMax;         /* lower it if things of nearly the background's colour are missed [100] */
+  float backgroundDistance;  /* a pixel so near to a background colour is background [16, four deviations] */
+  float backgroundWeight;    /* the share of time that the background is seen [0.9]. A thing that has stopped
+                                becomes background after some historyFrames * (1 - backgroundWeight) frames */
+  float matchDistance;       /* a pixel so near to a colour is taken for it, else it is a new one [12] */
+  float decayPrior;          /* how fast colours that are no longer seen are forgotten [0.05]; 0: never */
+  uint8_t shadowLabel;       /* what marks a shadow in the mask [127] */
+  uint8_t shadowOn;          /* 0: shadows are marked like the things that cast them, which is faster */
+  float shadowBrightnessMin; /* the darkest shadow, as a share of the background's brightness [0.5] */
 } KelFGMMModel;
 
+/* A model, in memory of the caller's: at any address, but not to be moved or copied. */
 typedef struct KelFGMMState KelFGMMState;
 
-/* The bytes of a state for images of this size and up to maxGauss components for each pixel. */
+/* Writes how many bytes a model needs for a region and for up to maxGauss colours in each pixel. Returns
+   kelErrSizeTooLarge where that is 2 GiB or more. */
 KELCV_API KelResult keliFGMMGetBufferSize_8u_C3R(KelSize roiSize, int maxGauss, int32_t* pSize);
 
-/* Begins a model in memory of that size, which must not be moved afterwards. */
+/* Starts a model that has seen nothing. */
 KELCV_API KelResult keliFGMMInit_8u_C3R(KelSize roiSize, int maxGauss, const KelFGMMModel* pModel,
                                         KelFGMMState* pState);
 
-/* Learns the next frame and writes a mask: 0 for the background, 255 for what is new, the shadow label for
-   shadows. pModel changes the parameters from now on, null keeps them. learnRate is the frame's share of
-   what is learned, from 0 to 1; a negative one stands for a rate that follows from historyFrames. */
+/* Learns the next frame and writes its mask: 0 for background, 255 for what is new, or shadowLabel. learnRate
+   is the frame's share in what is remembered, 0 to 1; if negative, it follows from historyFrames. pModel
+   replaces the parameters from this frame on, or is null. Returns kelErrSize if the region has more pixels
+   than the model, and kelErrBadArg if gaussInUse exceeds the maximum. */
 KELCV_API KelResult keliFGMMForeground_8u_C3R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
                                               KelSize roiSize, KelFGMMState* pState, const KelFGMMModel* pModel,
                                               double learnRate);
 
-/* Draws the background as it has been learned. */
+/* Writes the scene as the model knows it, without what moves; black where it has seen nothing. */
 KELCV_API KelResult keliFGMMBackground_8u_C3R(uint8_t* pDst, int dstStep, KelSize roiSize, const KelFGMMState* pState);
 
 /* --- Integral images ---

@@ -1,12 +1,12 @@
 // Learns a colour video pixel by pixel and marks what does not belong to it.
 //
 // Every pixel keeps a few components: colours that it has had, each with a variance and with a weight that
-// says how much of the time. The weights of all pixels lie in one plane for each rank, heaviest first.
-// Their colours stay in the mean plane in which they were made, and the rank planes say which that is.
+// says how much of the time. Their weights are sorted: a plane for each rank, the heaviest first. The colours
+// stay in the mean plane where they were first written, and the rank planes say which one that is.
 //
-// A row is done in groups of four pixels, and what is left of it pixel by pixel. The two rescale weights at
-// different ranks and moments, and in a group the scans go on for all four while one of them needs it: a
-// pixel's bits depend on its column, and a model must go on as it began.
+// A row is done in groups of four pixels, and what is left of it pixel by pixel. These are two rules, not one:
+// the pixels of a group influence each other, and weights are rescaled at other ranks and with other roundings.
+// All of it shows in the masks, so neither may be derived from the other.
 #include <algorithm>
 
 #include "core/rows.h"
@@ -21,7 +21,7 @@ struct Component {
   float mean[3], variance;
 };
 
-// Stands at the first multiple of 32 in the caller's buffer; what it points to follows.
+// Stands at the first multiple of 32 in the caller's buffer, and in front of all that it points to.
 struct State {
   uint32_t frameCount;
   uint8_t* gaussCounts;
@@ -35,7 +35,7 @@ struct State {
   Component** meanPlanes;
   int32_t** rankPlanes;
   int64_t pixels;  // in each plane
-  bool hasStrays;  // may a pixel have weights beyond its count?
+  bool hasStrays;  // may pixels have weights beyond their counts?
 
   void setParameters(const KelFGMMModel& model) {
     historyFrames = model.historyFrames;
@@ -51,7 +51,7 @@ struct State {
     shadowBrightnessMin = model.shadowBrightnessMin;
   }
 };
-constexpr int kHeaderBytes = 128;
+constexpr int kHeaderBytes = 128;  // some are not used
 static_assert(sizeof(State) <= kHeaderBytes);
 
 // The components of one pixel, by rank.
@@ -76,11 +76,11 @@ struct Rates {
       : learn(float(learnRate)), keep(1 - learn), decay(float(-learnRate * decayPrior)), prune(-decay) {}
 };
 
-// A divisor: a share of nothing is no reason to lose the model to infinities and NaNs.
+// A divisor. Weights can all be 0; their shares are 0 then, where a NaN would never leave the model again.
 float orOne(float x) { return x == 0 ? 1 : x; }
 Floats orOne(Floats x) { return select(x == 0, spread(1.0f), x); }
 
-// For floats and vectors. The order of the sum decides the last bits.
+// Of three channels, as floats or vectors. The order of the sum decides the last bits.
 template <class T> T dot(const T* a, const T* b) { return a[2] * b[2] + (a[0] * b[0] + a[1] * b[1]); }
 
 // Makes a colour that matched nothing a component of its own and returns how many the pixel has now.
@@ -120,13 +120,14 @@ uint8_t labelForeground(Pixel pixel, int count, const float* colour, bool groupe
   return 255;
 }
 
-// The pixels that are left of a row, one by one.
+// One of the pixels that are left at the end of a row.
 uint8_t updateSingle(State state, Rates rates, int64_t index, const uint8_t* bytes) {
   const Pixel pixel{state, index};
   const float colour[] = {float(bytes[0]), float(bytes[1]), float(bytes[2])};
   int count = state.gaussCounts[index], live = count;
   bool matched = false, background = false;
   float total = 0;
+  // A pruned component counts twice, so that as many at the end are left as they are.
   for (int rank = 0, remaining = count; remaining > 0; ++rank) {
     float weight = pixel.weight(rank) * rates.keep + rates.decay;
     bool matches = false;
@@ -165,6 +166,9 @@ uint8_t updateSingle(State state, Rates rates, int64_t index, const uint8_t* byt
   return background ? 0 : labelForeground(pixel, count, colour, false);
 }
 
+// v where the mask is set, 0 elsewhere.
+Floats where(Ints mask, Floats v) { return (Floats)((Ints)v & mask); }
+
 // Four records become one vector for each of their fields, and back again.
 void transpose(Floats* v) {
   __m128 a = (__m128)v[0], b = (__m128)v[1], c = (__m128)v[2], d = (__m128)v[3];
@@ -194,24 +198,21 @@ void finishGroup(State state, Rates rates, int64_t index, const uint8_t* bytes, 
   }
 }
 
-// v where the mask is set, 0 elsewhere.
-Floats where(Ints mask, Floats v) { return (Floats)(mask & (Ints)v); }
-
 // Four neighbours at once, a pixel in each lane.
 void updateGroup(const State& state, const Rates& rates, int64_t index, const uint8_t* bytes, uint8_t* mask) {
   const Bytes pixels =
       (Bytes)_mm_unpacklo_epi64((__m128i)load8Bytes<Bytes>(bytes), (__m128i)load4Bytes<Bytes>(bytes + 8));
   Floats colour[3];
   for (int i = 0; i < 3; ++i) {
-    const Ints order = Ints{0, 3, 6, 9} + i - 256;  // of each lane's bytes, all but the lowest become 0
+    const Ints order = Ints{0, 3, 6, 9} + i - 256;  // all but the lowest byte of each lane become 0
     colour[i] = toFloats((Ints)shuffle(pixels, (Bytes)order));
   }
   const Ints counts = lowInts(load4Bytes<Bytes>(state.gaussCounts + index));
   Ints remaining = counts, matched = {}, background = {};
   Floats total = {};
-  const auto putBack = [&](int rank, Floats weight, Ints matches) {
+  const auto putBack = [&](float* weights, Floats weight, Ints matches) {
     const Ints pruned = weight < rates.prune;
-    store(state.weightPlanes[rank] + index, where(~pruned | matches, weight));
+    store(weights, where(~pruned | matches, weight));
     total += where(~pruned, weight);
     remaining += pruned - 1;
   };
@@ -220,10 +221,10 @@ void updateGroup(const State& state, const Rates& rates, int64_t index, const ui
   for (; rank < state.gaussInUse; ++rank) {
     const Ints searching = (remaining > 0) & ~matched;
     if (!signBits(searching)) break;
-    const Floats aged = load<Floats>(state.weightPlanes[rank] + index) * rates.keep + rates.decay;
+    float* const weights = state.weightPlanes[rank] + index;
+    const Floats aged = load<Floats>(weights) * rates.keep + rates.decay;
     // Matching or not: the division is long, and so it is done by the time that this is known.
     const Floats grown = aged + rates.learn, shareOfGrown = rates.learn / orOne(grown);
-
     Component* components[4];
     Floats mean[4];
     for (int i = 0; i < 4; ++i) {
@@ -237,26 +238,25 @@ void updateGroup(const State& state, const Rates& rates, int64_t index, const ui
     background |= searching & (total < state.backgroundWeight) & (distance < state.backgroundDistance * variance);
     const Ints matches = searching & (distance < state.matchDistance * variance);
     const Floats weight = aged + where(matches, spread(rates.learn));
-    putBack(rank, weight, matches);
-    if (!signBits(matches)) continue;
+    if (signBits(matches)) {
+      matched |= matches;
+      const Floats share = where(matches, shareOfGrown);
+      for (int i = 0; i < 3; ++i) mean[i] -= d[i] * share;
+      const Floats pulled = (distance - variance) * share + variance;
+      variance =
+          select(matches, minimum(spread(state.varianceMax), maximum(spread(state.varianceMin), pulled)), variance);
+      transpose(mean);
+      for (int i = 0; i < 4; ++i) store(components[i], mean[i]);
 
-    matched |= matches;
-    const Floats share = where(matches, shareOfGrown);
-    for (int i = 0; i < 3; ++i) mean[i] -= d[i] * share;
-    const Floats pulled = (distance - variance) * share + variance;
-    variance =
-        select(matches, minimum(spread(state.varianceMax), maximum(spread(state.varianceMin), pulled)), variance);
-    transpose(mean);
-    for (int i = 0; i < 4; ++i) store(components[i], mean[i]);
-
-    // Most pixels of most scenes have a single component and show it: then its share is all there is.
-    const Ints settled = matches & background & (counts == 1) & (weight >= rates.prune) & (weight > 0.0f);
-    if (signBits(~settled) == 0 && !state.hasStrays) {
-      store(state.weightPlanes[0] + index, spread(1.0f));
-      store4Bytes(mask, Bytes{});
-      return;
+      // Most pixels of most scenes have a single component and show it: then its share is all there is.
+      const Ints settled = matches & background & (counts == 1) & (weight >= rates.prune) & (weight > 0.0f);
+      if (signBits(~settled) == 0 && !state.hasStrays) {
+        store(weights, spread(1.0f));
+        store4Bytes(mask, Bytes{});
+        return;
+      }
     }
-
+    putBack(weights, weight, matches);
     for (int r = rank; r > 0; --r) {
       const Ints moves = matches & ~(load<Floats>(state.weightPlanes[r - 1] + index) > weight);
       if (!signBits(moves)) break;
@@ -264,8 +264,10 @@ void updateGroup(const State& state, const Rates& rates, int64_t index, const ui
       exchange(state.rankPlanes[r - 1] + index, state.rankPlanes[r] + index, moves);
     }
   }
+  // Nobody looks for a match any more, but weights go on ageing while one of the four has components left.
   for (; rank < state.gaussInUse && signBits(remaining > 0); ++rank) {
-    putBack(rank, load<Floats>(state.weightPlanes[rank] + index) * rates.keep + rates.decay, Ints{});
+    float* const weights = state.weightPlanes[rank] + index;
+    putBack(weights, load<Floats>(weights) * rates.keep + rates.decay, Ints{});
   }
 
   total = orOne(total);
@@ -296,9 +298,6 @@ KelResult FGMMStateSize_8u_C3R(KelSize size, int maxGauss, int* pSize) {
 
 State* stateIn(const KelFGMMState* buffer) { return Scratch(const_cast<KelFGMMState*>(buffer)).take<State>(1, 32); }
 
-// Plane after plane, and a table of where each begins.
-template <class T> T** takeTable(Scratch& scratch, int planes) { return scratch.take<T*>(planes, 32); }
-
 KelResult initialise(KelSize size, int maxGauss, const KelFGMMModel* pModel, KelFGMMState* pState) {
   if (!pModel || !pState) return kelErrNullPtr;
   int bytes = 0;
@@ -310,7 +309,7 @@ KelResult initialise(KelSize size, int maxGauss, const KelFGMMModel* pModel, Kel
   state.pixels = int64_t(size.width) * size.height;
   state.gaussCounts = scratch.take<uint8_t>(state.pixels);
   state.gaussMax = state.gaussInUse = maxGauss;
-  state.hasStrays = maxGauss > 255;
+  state.hasStrays = maxGauss > 255;  // a count is a byte
   state.setParameters(*pModel);
   state.weightPlanes = scratch.take<float*>(maxGauss, 32);
   state.meanPlanes = scratch.take<Component*>(maxGauss, 32);
@@ -340,7 +339,7 @@ KelResult updateFrame(Rows<const uint8_t> frame, Rows<uint8_t> mask, KelSize siz
     if (uint32_t(pModel->gaussInUse) > uint32_t(stored.gaussMax)) return kelErrBadArg;
     stored.setParameters(*pModel);
     const int inUse = std::max(pModel->gaussInUse, 1);
-    stored.hasStrays |= inUse < stored.gaussInUse || stored.gaussMax > 255;
+    stored.hasStrays |= inUse < stored.gaussInUse;
     stored.gaussInUse = inUse;
   }
   if (stored.frameCount < UINT32_MAX) ++stored.frameCount;
@@ -348,7 +347,9 @@ KelResult updateFrame(Rows<const uint8_t> frame, Rows<uint8_t> mask, KelSize siz
     learnRate = 1.0 / double(std::min<int64_t>(2 * int64_t(stored.frameCount), std::max(stored.historyFrames, 1u)));
   }
   const Rates rates(learnRate, stored.decayPrior);
-  const State state = stored;  // a copy that no write to the planes can change, and so stays in registers
+  // A copy, which no write to the planes can change: the loop keeps it in registers. Functions that it calls
+  // now and then take copies of their own for the same reason.
+  const State state = stored;
   for (int64_t y = 0; y < size.height; ++y) {
     const int64_t row = y * size.width;
     int64_t x = 0;
@@ -358,14 +359,16 @@ KelResult updateFrame(Rows<const uint8_t> frame, Rows<uint8_t> mask, KelSize siz
   return kelOk;
 }
 
-// The mean of a pixel's heaviest components.
-void renderPixel(Pixel pixel, int count, uint8_t* out) {
+// The mean of the heaviest components, as many as it takes to be background.
+void renderPixel(Pixel pixel, uint8_t* out) {
+  const int count = pixel.state.gaussCounts[pixel.index];
   Floats sum = {};
   float weights = 0;
-  for (int rank = 0; rank < count && !(weights > pixel.state.backgroundWeight); ++rank) {
+  for (int rank = 0; rank < count; ++rank) {
     const float weight = pixel.weight(rank);
-    sum = load<Floats>(&pixel.component(rank)) * weight + sum;
+    sum += load<Floats>(&pixel.component(rank)) * weight;
     weights += weight;
+    if (weights > pixel.state.backgroundWeight) break;
   }
   const Ints mean = count == 0 ? Ints{} : roundToInts(sum / weights);
   const Bytes bytes = saturateToBytes(saturateToShorts(mean, mean), Shorts{});
@@ -380,8 +383,7 @@ KelResult renderBackground(Rows<uint8_t> out, KelSize size, const KelFGMMState* 
   if (int64_t(size.width) * size.height > state.pixels) return kelErrSize;
   for (int64_t y = 0; y < size.height; ++y) {
     for (int64_t x = 0; x < size.width; ++x) {
-      const int64_t index = y * size.width + x;
-      renderPixel({state, index}, state.gaussCounts[index], out[y] + 3 * x);
+      renderPixel({state, y * size.width + x}, out[y] + 3 * x);
     }
   }
   return kelOk;

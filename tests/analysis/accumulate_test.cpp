@@ -1,6 +1,4 @@
-#include <cmath>
-
-#include "kelcv.h"
+#include "kelcv/analysis.h"
 #include "support/image.h"
 
 namespace kel {
@@ -8,112 +6,150 @@ namespace {
 
 using test::Image;
 
-constexpr int kWidths[] = {1, 3, 4, 5, 8, 17, 66};
+constexpr float kAlpha = 0.3f;
 
-template <class T> void randomize(Image<T>& image, uint32_t seed) {
-  image.randomize(seed);
-  if constexpr (sizeof(T) == 4) {
-    if (image.width > 3) image.set(2, 0, NAN), image.set(3, 1, -0.0f);
-  }
-}
+template <class T> struct Frames {
+  Image<T> a, b;
+  Image<uint8_t> mask;
+  Image<float> sum;
+};
 
-// Runs an accumulator on random images and compares every pixel with `update`, to the bit.
-template <class T, class Plain, class Masked, class Update> void check(Plain plain, Masked masked, Update update) {
-  for (const int width : kWidths) {
-    Image<T> a(width, 3, 1, {.gap = int(sizeof(T))}), b(width, 3);
-    Image<uint8_t> mask(width, 3, 1, {.gap = 1});
-    Image<float> before(width, 3), sum(width, 3, 1, {.gap = 4}), expected(width, 3);
-    randomize(a, 1), randomize(b, 2), randomize(before, 3);
-    mask.fill([](int x, int y, int) { return (x + y) % 3 ? 0 : 1 + x; });
-
-    sum.copyFrom(before);
-    expected.fill([&](int x, int y, int) { return update(before.get(x, y), float(a.get(x, y)), float(b.get(x, y))); });
-    if (plain(a, b, sum)) {
-      EXPECT_TRUE(test::same(expected, sum)) << "width " << width;
+// Every width and some alignments. Where the mask is 0, the sources hold what must not spread.
+template <class T, class Run, class Reference> void sweep(bool masked, Run run, Reference reference) {
+  for (int width = 1; width < 20; ++width) {
+    const test::Layout layout{.gap = width % 4 * int(sizeof(T)), .shift = width % 3};
+    Frames<T> frames{Image<T>(width, 3, 1, layout), Image<T>(width, 3, 1, layout), Image<uint8_t>(width, 3),
+                     Image<float>(width, 3, 1, {.gap = 4, .shift = width % 5})};
+    auto& [a, b, mask, sum] = frames;
+    a.randomize(1), b.randomize(2), sum.randomize(3);
+    mask.fill([](int x, int y, int) { return (x + y) % 3 ? 0 : 1 << x % 8; });
+    if constexpr (std::is_same_v<T, float>) {
+      for (int x = 0; x < width && masked; ++x) {
+        if (!mask.get(x, 0)) a.set(x, 0, x % 2 ? NAN : INFINITY);
+      }
     }
-    sum.copyFrom(before);
-    expected.fill([&](int x, int y, int) { return mask.get(x, y) ? expected.get(x, y) : before.get(x, y); });
-    ASSERT_EQ(masked(a, b, mask, sum), kelOk);
-    EXPECT_TRUE(test::same(expected, sum)) << "masked, width " << width;
+    sum.set(width - 1, 1, -0.0f);
+    Image<float> expected(width, 3);
+    expected.fill([&](int x, int y, int) {
+      const float old = sum.get(x, y);
+      return masked && !mask.get(x, y) ? old : reference(old, float(a.get(x, y)), float(b.get(x, y)));
+    });
+    ASSERT_EQ(run(frames), kelOk);
+    ASSERT_TRUE(test::same(expected, sum)) << "width " << width << (masked ? ", masked" : "");
   }
 }
 
-// The exports of one kind, with one source or with two; there is none that adds floats everywhere.
-template <class T, class Update> void checkOne(auto plain, auto masked, Update update) {
-  check<T>(
-      [=](auto& a, auto&, auto& sum) {
-        if constexpr (!std::is_null_pointer_v<decltype(plain)>) {
-          EXPECT_EQ(plain(a.at(), a.step, sum.at(), sum.step, a.size()), kelOk);
-          return true;
-        }
-        return false;
-      },
-      [=](auto& a, auto&, auto& mask, auto& sum) {
-        return masked(a.at(), a.step, mask.at(), mask.step, sum.at(), sum.step, a.size());
-      },
-      update);
-}
-template <class T, class Update> void checkTwo(auto plain, auto masked, Update update) {
-  check<T>(
-      [=](auto& a, auto& b, auto& sum) {
-        EXPECT_EQ(plain(a.at(), a.step, b.at(), b.step, sum.at(), sum.step, a.size()), kelOk);
-        return true;
-      },
-      [=](auto& a, auto& b, auto& mask, auto& sum) {
-        return masked(a.at(), a.step, b.at(), b.step, mask.at(), mask.step, sum.at(), sum.step, a.size());
-      },
-      update);
-}
-template <class T, class Update> void checkWeighted(auto plain, auto masked, float alpha, Update update) {
-  checkOne<T>([=](auto... arguments) { return plain(arguments..., alpha); },
-              [=](auto... arguments) { return masked(arguments..., alpha); }, update);
+template <class T> using OneSource = KelResult(const T*, int, float*, int, KelSize);
+template <class T> using OneSourceMasked = KelResult(const T*, int, const uint8_t*, int, float*, int, KelSize);
+template <class T, class Reference>
+void checkOne(OneSource<T>* everywhere, OneSourceMasked<T>* masked, Reference reference) {
+  const auto run = [=](const Frames<T>& f) {
+    return everywhere(f.a.at(), f.a.step, f.sum.at(), f.sum.step, f.sum.size());
+  };
+  if (everywhere) sweep<T>(false, run, reference);
+  const auto runMasked = [=](const Frames<T>& f) {
+    return masked(f.a.at(), f.a.step, f.mask.at(), f.mask.step, f.sum.at(), f.sum.step, f.sum.size());
+  };
+  sweep<T>(true, runMasked, reference);
 }
 
-TEST(Accumulate, Sums) {
-  const auto add = [](float old, float a, float) { return old + a; };
-  checkOne<uint8_t>(keliAdd_8u32f_C1IR, keliAdd_8u32f_C1IMR, add);
-  checkOne<uint16_t>(keliAdd_16u32f_C1IR, keliAdd_16u32f_C1IMR, add);
-  checkOne<float>(nullptr, keliAdd_32f_C1IMR, add);
-}
-TEST(Accumulate, Squares) {
-  const auto add = [](float old, float a, float) { return old + a * a; };
-  checkOne<uint8_t>(keliAddSquare_8u32f_C1IR, keliAddSquare_8u32f_C1IMR, add);
-  checkOne<uint16_t>(keliAddSquare_16u32f_C1IR, keliAddSquare_16u32f_C1IMR, add);
-  checkOne<float>(keliAddSquare_32f_C1IR, keliAddSquare_32f_C1IMR, add);
-}
-TEST(Accumulate, Products) {
-  const auto add = [](float old, float a, float b) { return old + a * b; };
-  checkTwo<uint8_t>(keliAddProduct_8u32f_C1IR, keliAddProduct_8u32f_C1IMR, add);
-  checkTwo<uint16_t>(keliAddProduct_16u32f_C1IR, keliAddProduct_16u32f_C1IMR, add);
-  checkTwo<float>(keliAddProduct_32f_C1IR, keliAddProduct_32f_C1IMR, add);
-}
-TEST(Accumulate, RunningAverages) {
-  constexpr float alpha = 0.3f;
-  const auto approach = [](float old, float a, float) { return (a - old) * alpha + old; };
-  checkWeighted<uint8_t>(keliAddWeighted_8u32f_C1IR, keliAddWeighted_8u32f_C1IMR, alpha, approach);
-  checkWeighted<uint16_t>(keliAddWeighted_16u32f_C1IR, keliAddWeighted_16u32f_C1IMR, alpha, approach);
-  checkWeighted<float>(keliAddWeighted_32f_C1IR, keliAddWeighted_32f_C1IMR, alpha, approach);
-
-  Image<float> a(9, 2), b(9, 2), out(9, 2), expected(9, 2);
-  randomize(a, 1), randomize(b, 2);
-  expected.fill([&](int x, int y, int) { return approach(b.get(x, y), a.get(x, y), 0); });
-  EXPECT_EQ(keliAddWeighted_32f_C1R(a.at(), a.step, b.at(), b.step, out.at(), out.step, a.size(), alpha), kelOk);
-  EXPECT_TRUE(test::same(expected, out));
+TEST(Accumulate, Sum) {
+  const auto sum = [](float old, float a, float) { return old + a; };
+  checkOne<uint8_t>(keliAdd_8u32f_C1IR, keliAdd_8u32f_C1IMR, sum);
+  checkOne<uint16_t>(keliAdd_16u32f_C1IR, keliAdd_16u32f_C1IMR, sum);
+  checkOne<float>(nullptr, keliAdd_32f_C1IMR, sum);
 }
 
-// Which of several faults is reported.
+TEST(Accumulate, Square) {
+  const auto square = [](float old, float a, float) { return old + a * a; };
+  checkOne<uint8_t>(keliAddSquare_8u32f_C1IR, keliAddSquare_8u32f_C1IMR, square);
+  checkOne<uint16_t>(keliAddSquare_16u32f_C1IR, keliAddSquare_16u32f_C1IMR, square);
+  checkOne<float>(keliAddSquare_32f_C1IR, keliAddSquare_32f_C1IMR, square);
+}
+
+template <class T> using TwoSources = KelResult(const T*, int, const T*, int, float*, int, KelSize);
+template <class T>
+using TwoSourcesMasked = KelResult(const T*, int, const T*, int, const uint8_t*, int, float*, int, KelSize);
+template <class T> void checkProduct(TwoSources<T>* everywhere, TwoSourcesMasked<T>* masked) {
+  const auto product = [](float old, float a, float b) { return old + a * b; };
+  const auto run = [=](const Frames<T>& f) {
+    return everywhere(f.a.at(), f.a.step, f.b.at(), f.b.step, f.sum.at(), f.sum.step, f.sum.size());
+  };
+  sweep<T>(false, run, product);
+  const auto runMasked = [=](const Frames<T>& f) {
+    return masked(f.a.at(), f.a.step, f.b.at(), f.b.step, f.mask.at(), f.mask.step, f.sum.at(), f.sum.step,
+                  f.sum.size());
+  };
+  sweep<T>(true, runMasked, product);
+}
+
+TEST(Accumulate, Product) {
+  checkProduct<uint8_t>(keliAddProduct_8u32f_C1IR, keliAddProduct_8u32f_C1IMR);
+  checkProduct<uint16_t>(keliAddProduct_16u32f_C1IR, keliAddProduct_16u32f_C1IMR);
+  checkProduct<float>(keliAddProduct_32f_C1IR, keliAddProduct_32f_C1IMR);
+}
+
+float average(float old, float a, float) { return (a - old) * kAlpha + old; }
+template <class T> using Weighted = KelResult(const T*, int, float*, int, KelSize, float);
+template <class T> using WeightedMasked = KelResult(const T*, int, const uint8_t*, int, float*, int, KelSize, float);
+template <class T> void checkAverage(Weighted<T>* everywhere, WeightedMasked<T>* masked) {
+  const auto run = [=](const Frames<T>& f) {
+    return everywhere(f.a.at(), f.a.step, f.sum.at(), f.sum.step, f.sum.size(), kAlpha);
+  };
+  sweep<T>(false, run, average);
+  const auto runMasked = [=](const Frames<T>& f) {
+    return masked(f.a.at(), f.a.step, f.mask.at(), f.mask.step, f.sum.at(), f.sum.step, f.sum.size(), kAlpha);
+  };
+  sweep<T>(true, runMasked, average);
+}
+
+TEST(Accumulate, RunningAverage) {
+  checkAverage<uint8_t>(keliAddWeighted_8u32f_C1IR, keliAddWeighted_8u32f_C1IMR);
+  checkAverage<uint16_t>(keliAddWeighted_16u32f_C1IR, keliAddWeighted_16u32f_C1IMR);
+  checkAverage<float>(keliAddWeighted_32f_C1IR, keliAddWeighted_32f_C1IMR);
+  // The second image takes the accumulator's part; the result may replace either.
+  sweep<float>(
+      false,
+      [](const Frames<float>& f) {
+        return keliAddWeighted_32f_C1R(f.a.at(), f.a.step, f.sum.at(), f.sum.step, f.sum.at(), f.sum.step, f.sum.size(),
+                                       kAlpha);
+      },
+      average);
+  sweep<float>(
+      false,
+      [](const Frames<float>& f) {
+        return keliAddWeighted_32f_C1R(f.sum.at(), f.sum.step, f.a.at(), f.a.step, f.sum.at(), f.sum.step, f.sum.size(),
+                                       kAlpha);
+      },
+      [](float old, float a, float) { return average(a, old, 0); });
+}
+
+// Which fault is reported when there are several depends on the type of the sources.
 TEST(Accumulate, ChecksInOrder) {
-  uint8_t bytes[64] = {};
-  uint16_t words[64] = {};
-  float sum[64] = {};
-  const KelSize size{4, 2};
-  EXPECT_EQ(keliAdd_8u32f_C1IMR(bytes, 4, nullptr, 4, sum, 16, {0, 0}), kelErrNullPtr);
-  EXPECT_EQ(keliAdd_8u32f_C1IMR(bytes, 3, bytes, 4, sum, 18, {0, 2}), kelErrSize);
-  EXPECT_EQ(keliAdd_8u32f_C1IMR(bytes, 4, bytes, 3, sum, 18, size), kelErrStep);
-  EXPECT_EQ(keliAdd_8u32f_C1IMR(bytes, 4, bytes, 4, sum, 18, size), kelErrStepMultiple);
-  // 16-bit sources are done with before the mask's and the sum's turn.
-  EXPECT_EQ(keliAdd_16u32f_C1IMR(words, 9, bytes, 3, sum, 16, size), kelErrStepMultiple);
-  EXPECT_EQ(keliAdd_16u32f_C1IMR(words, 8, bytes, 3, sum, 18, size), kelErrStep);
+  alignas(4) uint8_t memory[64] = {};
+  float sum[16] = {};
+  struct Steps {
+    int source, mask, sum;
+    KelResult of8u, of16u, of32f;
+  };
+  for (const Steps& s : {Steps{16, 4, 16, kelOk, kelOk, kelOk},
+                         {17, 5, 16, kelOk, kelErrStepMultiple, kelErrStepMultiple},
+                         {3, 4, 16, kelErrStep, kelErrStep, kelErrStep},
+                         {17, 3, 16, kelErrStep, kelErrStepMultiple, kelErrStep},
+                         {16, 3, 18, kelErrStep, kelErrStep, kelErrStep},
+                         {17, 4, 12, kelErrStep, kelErrStepMultiple, kelErrStep},
+                         {16, 4, 18, kelErrStepMultiple, kelErrStepMultiple, kelErrStepMultiple}}) {
+    const auto trace = testing::Message() << "steps " << s.source << ", " << s.mask << ", " << s.sum;
+    const auto* words = reinterpret_cast<const uint16_t*>(memory);
+    const auto* floats = reinterpret_cast<const float*>(memory);
+    EXPECT_EQ(keliAdd_8u32f_C1IMR(memory, s.source, memory, s.mask, sum, s.sum, {4, 1}), s.of8u) << trace;
+    EXPECT_EQ(keliAdd_16u32f_C1IMR(words, s.source, memory, s.mask, sum, s.sum, {4, 1}), s.of16u) << trace;
+    EXPECT_EQ(keliAdd_32f_C1IMR(floats, s.source, memory, s.mask, sum, s.sum, {4, 1}), s.of32f) << trace;
+  }
+  EXPECT_EQ(keliAdd_8u32f_C1IMR(memory, 4, nullptr, 4, sum, 16, {0, 1}), kelErrNullPtr);
+  EXPECT_EQ(keliAdd_8u32f_C1IMR(memory, 0, memory, 4, sum, 16, {4, 0}), kelErrSize);
+  EXPECT_EQ(keliAddWeighted_32f_C1R(sum, 17, sum, 16, sum, 12, {4, 1}, 1), kelErrStep);
+  EXPECT_EQ(keliAddWeighted_32f_C1R(sum, 17, sum, 16, sum, 16, {4, 1}, 1), kelErrStepMultiple);
 }
 
 }  // namespace

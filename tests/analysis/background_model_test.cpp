@@ -1,352 +1,428 @@
-#include <array>
-#include <cmath>
+#include <algorithm>
 #include <vector>
 
-#include "kelcv.h"
+#include "kelcv/analysis.h"
 #include "support/image.h"
 
 namespace kel {
 namespace {
 
+using test::Buffer;
 using test::Image;
 
-// --- The model as it is defined, one pixel after the other ---
+constexpr KelFGMMModel kModel = {.historyFrames = 50,
+                                 .gaussInUse = 3,
+                                 .varianceInit = 30,
+                                 .varianceMin = 10,
+                                 .varianceMax = 60,
+                                 .backgroundDistance = 16,
+                                 .backgroundWeight = 0.8f,
+                                 .matchDistance = 12,
+                                 .decayPrior = 0.05f,
+                                 .shadowLabel = 127,
+                                 .shadowOn = 1,
+                                 .shadowBrightnessMin = 0.4f};
 
-struct Component {
-  std::array<float, 3> mean{};
-  float variance = 0;
-};
-
-struct Pixel {
-  int count = 0;
-  std::vector<float> weight;  // by rank
-  std::vector<int> plane;     // by rank: where the component is
-  std::vector<Component> component;
-
-  explicit Pixel(int most) : weight(size_t(most)), plane(size_t(most)), component(size_t(most)) {
-    for (int r = 0; r < most; ++r) plane[size_t(r)] = r;
+// Calls the library with a state of exactly the reported size, which begins `misalignment` bytes past a multiple of 64.
+class Subject {
+ public:
+  Subject(KelSize size, int maxGauss, const KelFGMMModel& model, int misalignment = 0)
+      : state_(stateSize(size, maxGauss), misalignment) {
+    EXPECT_EQ(keliFGMMInit_8u_C3R(size, maxGauss, &model, record()), kelOk);
   }
-  Component& at(int rank) { return component[size_t(plane[size_t(rank)])]; }
-  void swap(int rank) {
-    std::swap(weight[size_t(rank)], weight[size_t(rank - 1)]);
-    std::swap(plane[size_t(rank)], plane[size_t(rank - 1)]);
-  }
-};
-
-struct Twin {
-  int width, height, frames = 0;
-  KelFGMMModel model;
-  std::vector<Pixel> pixels;
-
-  Twin(KelSize size, int most, const KelFGMMModel& model)
-      : width(size.width), height(size.height), model(model), pixels(size_t(width * height), Pixel(most)) {}
-
-  // What happens to a pixel between two visits of its group.
-  struct Visit {
-    float x[3];
-    int remaining = 0, live = 0;
-    float total = 0;
-    bool matched = false, background = false, created = false;
-  };
-
-  void update(const Image<uint8_t>& frame, Image<uint8_t>& mask, double rate) {
-    ++frames;
-    if (!(rate >= 0) || frames == 1) rate = 1.0 / std::min<double>(2.0 * frames, std::max(1u, model.historyFrames));
-    const float learn = float(rate), keep = 1 - learn, decay = float(-rate * model.decayPrior), prune = -decay;
-    for (int y = 0; y < height; ++y) {
-      for (int x = 0; x < width;) {
-        const int n = x + 4 <= width ? 4 : 1;
-        Visit visits[4];
-        for (int i = 0; i < n; ++i) {
-          for (int c = 0; c < 3; ++c) visits[i].x[c] = frame.get(x + i, y, c);
-          visits[i].remaining = visits[i].live = at(x + i, y).count;
-        }
-        uint8_t labels[4];
-        updateGroup(&at(x, y), visits, n, learn, keep, decay, prune, labels);
-        for (int i = 0; i < n; ++i) mask.set(x + i, y, labels[i]);
-        x += n;
-      }
-    }
-  }
-  Pixel& at(int x, int y) { return pixels[size_t(y * width + x)]; }
-
-  static float square(const float* d) { return d[2] * d[2] + (d[0] * d[0] + d[1] * d[1]); }
-
-  void updateGroup(Pixel* pixel, Visit* visit, int n, float learn, float keep, float decay, float prune,
-                   uint8_t* labels) {
-    const int inUse = std::max(1, model.gaussInUse);
-    const bool group = n == 4;
-    const auto anyActive = [&] {
-      for (int i = 0; i < n; ++i)
-        if (visit[i].remaining > 0) return true;
-      return false;
-    };
-    for (int r = 0; (!group || r < inUse) && anyActive(); ++r) {
-      float grown[4];
-      bool matches[4] = {}, moving[4] = {};
-      for (int i = 0; i < n; ++i) {
-        Visit& v = visit[i];
-        Component& c = pixel[i].at(r);
-        float w = pixel[i].weight[size_t(r)] * keep + decay;
-        float d[3];
-        for (int k = 0; k < 3; ++k) d[k] = c.mean[size_t(k)] - v.x[k];
-        const float distance = square(d);
-        if (v.remaining > 0 && !v.matched) {
-          if (v.total < model.backgroundWeight && distance < model.backgroundDistance * c.variance) v.background = true;
-          if (distance < model.matchDistance * c.variance) {
-            v.matched = matches[i] = moving[i] = true;
-            w += learn;
-            const float k = learn / (w == 0 ? 1 : w);
-            for (size_t j = 0; j < 3; ++j) c.mean[j] = c.mean[j] - d[j] * k;
-            c.variance = (distance - c.variance) * k + c.variance;
-            if (c.variance < model.varianceMin) c.variance = model.varianceMin;
-            if (c.variance > model.varianceMax) c.variance = model.varianceMax;
-          }
-        }
-        grown[i] = w;
-        const bool pruned = w < prune;
-        pixel[i].weight[size_t(r)] = matches[i] ? w : pruned ? 0 : w;
-        if (!pruned) v.total += w;
-        v.remaining -= pruned ? 2 : 1;
-        v.live -= pruned;
-      }
-      for (int q = r; q > 0; --q) {
-        bool swapped = false;
-        for (int i = 0; i < n; ++i) {
-          if (!moving[i] || pixel[i].weight[size_t(q - 1)] > grown[i]) continue;
-          pixel[i].swap(q);
-          swapped = true;
-        }
-        if (!swapped) break;
-      }
-    }
-
-    bool anyCreated = false;
-    for (int i = 0; i < n; ++i) anyCreated |= !visit[i].matched;
-    for (int i = 0; i < n; ++i) {
-      Visit& v = visit[i];
-      Pixel& p = pixel[i];
-      if (group) {
-        const float total = v.total == 0 ? 1 : v.total;
-        for (int r = 0; r < inUse; ++r) p.weight[size_t(r)] /= total;
-      } else {
-        const float scale = 1 / (v.total == 0 ? 1 : v.total);
-        for (int r = 0; r < v.live; ++r) p.weight[size_t(r)] *= scale;
-      }
-      int count = p.count;
-      if (!v.matched) {
-        const int slot = std::min(count, inUse - 1);
-        count = std::min(count + 1, inUse);
-        const float weight = count == 1 ? 1 : learn;
-        for (int r = 0; r < (group ? inUse : slot); ++r)
-          if (r != slot) p.weight[size_t(r)] *= keep;
-        p.weight[size_t(slot)] = weight;
-        p.at(slot) = {{v.x[0], v.x[1], v.x[2]}, model.varianceInit};
-        for (int q = count - 1; q > 0; --q)
-          if (!(p.weight[size_t(q - 1)] > weight)) p.swap(q);
-      } else if (anyCreated && group) {
-        count = std::min(count, inUse);
-      }
-      p.count = count;
-      labels[i] = v.background ? 0 : label(p, v, group ? std::min(count, inUse) : count, group);
-    }
-  }
-
-  uint8_t label(Pixel& p, const Visit& v, int ranks, bool group) {
-    if (!model.shadowOn) return 255;
-    float weights = 0;
-    for (int j = 0; j < ranks; ++j) {
-      const Component& c = p.at(j);
-      const float* m = c.mean.data();
-      const float b = m[2] * m[2] + (m[1] * m[1] + m[0] * m[0]);
-      const float d = m[2] * v.x[2] + (m[1] * v.x[1] + m[0] * v.x[0]);
-      if (b == 0) return 255;
-      if (d <= b && d >= model.shadowBrightnessMin * b) {
-        const float a = d / b;
-        float e[3];
-        for (int k = 0; k < 3; ++k) e[k] = m[k] * a - v.x[k];
-        const float bound = group ? ((model.backgroundDistance * c.variance) * a) * a
-                                  : (a * a) * (model.backgroundDistance * c.variance);
-        if (square(e) < bound) return model.shadowLabel;
-      }
-      weights += p.weight[size_t(j)];
-      if (weights > model.backgroundWeight) return 255;
-    }
-    return 255;
-  }
-
-  void render(Image<uint8_t>& out) {
-    for (int y = 0; y < height; ++y) {
-      for (int x = 0; x < width; ++x) {
-        Pixel& p = at(x, y);
-        float sums[3] = {}, weights = 0;
-        for (int r = 0; r < p.count; ++r) {
-          const float w = p.weight[size_t(r)];
-          for (size_t c = 0; c < 3; ++c) sums[c] = p.at(r).mean[c] * w + sums[c];
-          weights = w + weights;
-          if (weights > model.backgroundWeight) break;
-        }
-        for (int c = 0; c < 3; ++c) {
-          const float q = p.count == 0 ? 0 : sums[c] / weights;
-          out.set(x, y, c,
-                  q != q || std::abs(q) > 2e9f ? uint8_t(0) : uint8_t(std::clamp(std::nearbyint(q), 0.0f, 255.0f)));
-        }
-      }
-    }
-  }
-};
-
-KelFGMMModel ordinaryModel() {
-  KelFGMMModel model{};
-  model.historyFrames = 100;
-  model.gaussInUse = 4;
-  model.varianceInit = 15, model.varianceMin = 4, model.varianceMax = 75;
-  model.matchDistance = 9, model.backgroundDistance = 16, model.backgroundWeight = 0.9f;
-  model.decayPrior = 0.05f;
-  return model;
-}
-
-struct Memory {
-  test::Buffer buffer;
-  KelFGMMState* state = buffer.as<KelFGMMState>();
-
-  static int sizeOf(KelSize size, int most) {
+  static int stateSize(KelSize size, int maxGauss) {
     int bytes = 0;
-    EXPECT_EQ(keliFGMMGetBufferSize_8u_C3R(size, most, &bytes), kelOk);
+    EXPECT_EQ(keliFGMMGetBufferSize_8u_C3R(size, maxGauss, &bytes), kelOk);
     return bytes;
   }
-  Memory(KelSize size, int most, const KelFGMMModel& model, int misalignment = 7)
-      : buffer(sizeOf(size, most), misalignment) {
-    EXPECT_EQ(keliFGMMInit_8u_C3R(size, most, &model, state), kelOk);
+  KelFGMMState* record() const { return state_.as<KelFGMMState>(); }
+  // Where the model proper begins: with the number of frames.
+  uint8_t* start() const { return state_.data() + (-reinterpret_cast<uintptr_t>(state_.data()) & 31); }
+
+  KelResult update(const Image<uint8_t>& frame, Image<uint8_t>& mask, double learnRate,
+                   const KelFGMMModel* model = nullptr) const {
+    return keliFGMMForeground_8u_C3R(frame.at(), frame.step, mask.at(), mask.step, frame.size(), record(), model,
+                                     learnRate);
   }
+  KelResult render(Image<uint8_t>& out) const {
+    return keliFGMMBackground_8u_C3R(out.at(), out.step, out.size(), record());
+  }
+
+ private:
+  Buffer state_;
 };
 
-// Colours that come and go, so that components are made, matched, reordered and pruned.
-void draw(Image<uint8_t>& frame, std::mt19937& random) {
-  frame.fill([&](int x, int y, int c) {
-    const int kind = (x * 7 + y * 3 + int(random() % 5) / 3 + int(random() % 40) / 39 * 9) % 6;
-    return std::clamp(40 * kind + 10 * c + int(random() % 9), 0, 255);
-  });
-}
-
-TEST(BackgroundModel, FollowsTheDefinitionToTheBit) {
-  struct Case {
-    double rate;
-    float decayPrior, backgroundWeight;
-    int inUse;
-    bool shadows;
-  };
-  const Case cases[] = {{-1, 0.05f, 0.9f, 4, false}, {0.1, 0.05f, 0.7f, 4, true}, {0.3, 0.5f, 0.9f, 3, true},
-                        {1, 0, 0.9f, 4, false},      {1, 0.2f, 0.5f, 2, true},    {0.02, 0.9f, 0.8f, 1, false},
-                        {0, 0.05f, 0.9f, 4, true},   {0.2, 1, 0.9f, 4, true}};
-  for (const Case& c : cases) {
-    KelFGMMModel model = ordinaryModel();
-    model.decayPrior = c.decayPrior, model.backgroundWeight = c.backgroundWeight;
-    model.shadowOn = c.shadows, model.shadowLabel = 127, model.shadowBrightnessMin = 0.5f;
-    const KelSize size{43, 9};  // ten groups and three single pixels in a row
-    const Memory memory(size, 4, model);
-    model.gaussInUse = 4;
-    Twin twin(size, 4, model);
-    std::mt19937 random(1);
-    Image<uint8_t> frame(43, 9, 3, {.gap = 3}), mask(43, 9, 1, {.gap = 1}), expected(43, 9);
-    Image<uint8_t> picture(43, 9, 3, {.gap = 2}), expectedPicture(43, 9, 3);
-    for (int t = 0; t < 150; ++t) {
-      draw(frame, random);
-      KelFGMMModel changed = model;
-      changed.gaussInUse = c.inUse;
-      if (t == 50) twin.model = changed;  // from then on with fewer components
-      twin.update(frame, expected, c.rate);
-      ASSERT_EQ(keliFGMMForeground_8u_C3R(frame.at(), frame.step, mask.at(), mask.step, size, memory.state,
-                                          t == 50 ? &changed : nullptr, c.rate),
-                kelOk);
-      ASSERT_TRUE(test::same(expected, mask)) << "frame " << t << ", rate " << c.rate;
-      twin.render(expectedPicture);
-      ASSERT_EQ(keliFGMMBackground_8u_C3R(picture.at(), picture.step, size, memory.state), kelOk);
-      ASSERT_TRUE(test::same(expectedPicture, picture)) << "frame " << t << ", rate " << c.rate;
-    }
+// The model step by step, with loops over pixels where the library has vectors. Groups of four and single
+// pixels share one text here, so that what sets them apart stands out: `single`.
+class Twin {
+ public:
+  Twin(KelSize size, int maxGauss, const KelFGMMModel& model)
+      : width_(size.width),
+        pixels_(size.width * size.height),
+        model_(model),
+        counts(size_t(pixels_)),
+        weights(size_t(maxGauss * pixels_)),
+        means(size_t(maxGauss * pixels_)),
+        ranks(size_t(maxGauss * pixels_)) {
+    for (int i = 0; i < maxGauss * pixels_; ++i) ranks[size_t(i)] = i / pixels_;
+    model_.gaussInUse = maxGauss;
   }
-}
 
-// A noisy scene becomes background; what is put into it is marked, also where its shadow falls.
-TEST(BackgroundModel, MarksWhatIsNew) {
-  KelFGMMModel model = ordinaryModel();
-  model.shadowOn = 1, model.shadowLabel = 100, model.shadowBrightnessMin = 0.4f;
-  const KelSize size{30, 20};
-  const Memory memory(size, 4, model);
-  Image<uint8_t> frame(30, 20, 3), mask(30, 20);
-  std::mt19937 random(3);
-  const auto wall = [&](int x, int, int c) { return 100 + 3 * x - 20 * c + int(random() % 7); };
-  const auto show = [&] {
-    return keliFGMMForeground_8u_C3R(frame.at(), frame.step, mask.at(), mask.step, size, memory.state, nullptr, -1);
-  };
-  for (int t = 0; t < 60; ++t) {
-    frame.fill(wall);
-    ASSERT_EQ(show(), kelOk);
-  }
-  int marked = 0;
-  for (int i = 0; i < 600; ++i) marked += mask.get(i % 30, i / 30) != 0;
-  EXPECT_LT(marked, 6);
-
-  frame.fill([&](int x, int y, int c) {
-    const int pixel = wall(x, y, c);
-    return y < 5 ? 30 + 80 * c : y < 10 ? pixel * 7 / 10 : pixel;
-  });
-  ASSERT_EQ(show(), kelOk);
-  int objects = 0, shadows = 0;
-  for (int i = 0; i < 150; ++i)
-    objects += mask.get(i % 30, i / 30) == 255, shadows += mask.get(i % 30, 5 + i / 30) == 100;
-  EXPECT_GT(objects, 145);
-  EXPECT_GT(shadows, 145);
-}
-
-// Divisions by zero must not damage the model: it would never recover.
-TEST(BackgroundModel, SurvivesUnusualParameters) {
-  const KelSize size{5, 1};
-  Image<uint8_t> frame(5, 1, 3), mask(5, 1), picture(5, 1, 3);
-  for (const unsigned history : {0u, 1u, 100u}) {
-    for (const int inUse : {0, 1, 3}) {
-      KelFGMMModel model = ordinaryModel();
-      model.historyFrames = history, model.gaussInUse = inUse, model.decayPrior = 0;
-      const Memory memory(size, 3, model);
-      for (int t = 0; t < 20; ++t) {
-        frame.fill([&](int, int, int) { return t < 10 ? 50 + t % 3 * 60 : 80; });
-        ASSERT_EQ(keliFGMMForeground_8u_C3R(frame.at(), frame.step, mask.at(), mask.step, size, memory.state, &model,
-                                            t % 2 ? 1 : -1),
-                  kelOk);
+  void update(const Image<uint8_t>& frame, Image<uint8_t>& mask, double learnRate, const KelFGMMModel* model) {
+    if (model) model_ = *model;
+    ++frames_;
+    if (learnRate < 0 || frames_ == 1) learnRate = 1.0 / std::min(2 * frames_, int(model_.historyFrames));
+    learn_ = float(learnRate);
+    keep_ = 1 - learn_;
+    decay_ = float(-learnRate * model_.decayPrior);
+    for (int y = 0; y < frame.height; ++y) {
+      for (int x = 0; x < frame.width;) {
+        const int count = x + 4 <= frame.width ? 4 : 1;
+        updatePixels(frame, mask, x, y, count);
+        x += count;
       }
-      ASSERT_EQ(keliFGMMBackground_8u_C3R(picture.at(), picture.step, size, memory.state), kelOk);
-      EXPECT_TRUE(test::same(frame, picture)) << "history " << history << ", in use " << inUse;
+    }
+  }
+
+ private:
+  struct Mean {
+    float channel[3], variance;
+  };
+  const int width_, pixels_;
+  KelFGMMModel model_;
+  int frames_ = 0;
+  float learn_ = 0, keep_ = 0, decay_ = 0;
+
+  float& weight(int rank, int pixel) { return weights[size_t(rank * pixels_ + pixel)]; }
+  int32_t& plane(int rank, int pixel) { return ranks[size_t(rank * pixels_ + pixel)]; }
+  Mean& mean(int rank, int pixel) { return means[size_t(plane(rank, pixel) * pixels_ + pixel)]; }
+  void swapUp(int rank, int pixel) {
+    std::swap(weight(rank, pixel), weight(rank - 1, pixel));
+    std::swap(plane(rank, pixel), plane(rank - 1, pixel));
+  }
+  static float dot(const float* a, const float* b) { return a[2] * b[2] + (a[1] * b[1] + a[0] * b[0]); }
+
+  struct Lane {
+    int pixel, count, remaining, live;
+    float colour[3], total = 0;
+    bool matched = false, background = false;
+    bool matchesNow;
+    float weightNow;
+  };
+
+  void updatePixels(const Image<uint8_t>& frame, Image<uint8_t>& mask, int x, int y, int size) {
+    const bool single = size == 1;
+    const int inUse = model_.gaussInUse;
+    Lane lanes[4];
+    for (int i = 0; i < size; ++i) {
+      Lane& l = lanes[i];
+      l.pixel = y * width_ + x + i;
+      l.count = l.remaining = l.live = counts[size_t(l.pixel)];
+      for (int c = 0; c < 3; ++c) l.colour[c] = frame.get(x + i, y, c);
+    }
+    const auto any = [&](auto condition) { return std::any_of(lanes, lanes + size, condition); };
+
+    for (int rank = 0; (single || rank < inUse) && any([](const Lane& l) { return l.remaining > 0; }); ++rank) {
+      for (int i = 0; i < size; ++i) visit(lanes[i], rank);
+      bool moving = true;
+      for (int r = rank; r > 0 && moving; --r) {
+        moving = false;
+        for (int i = 0; i < size; ++i) {
+          if (!lanes[i].matchesNow || weight(r - 1, lanes[i].pixel) > lanes[i].weightNow) continue;
+          swapUp(r, lanes[i].pixel);
+          moving = true;
+        }
+      }
+    }
+
+    const bool creates = any([](const Lane& l) { return !l.matched; });
+    for (int i = 0; i < size; ++i) {
+      Lane& l = lanes[i];
+      const float total = l.total == 0 ? 1 : l.total;
+      if (single) {
+        for (int r = 0; r < l.live; ++r) weight(r, l.pixel) *= 1 / total;
+      } else {
+        for (int r = 0; r < inUse; ++r) weight(r, l.pixel) /= total;
+      }
+      if (!l.matched) create(l, single);
+      if (creates) l.count = std::min(l.count, inUse);
+      counts[size_t(l.pixel)] = uint8_t(l.count);
+      mask.set(x + i, y, l.background ? 0 : model_.shadowOn && isShadow(l, single) ? model_.shadowLabel : 255);
+    }
+  }
+
+  void visit(Lane& l, int rank) {
+    float w = weight(rank, l.pixel) * keep_ + decay_;
+    l.matchesNow = false;
+    if (l.remaining > 0 && !l.matched) {
+      Mean& m = mean(rank, l.pixel);
+      const float d[] = {m.channel[0] - l.colour[0], m.channel[1] - l.colour[1], m.channel[2] - l.colour[2]};
+      const float distance = dot(d, d);
+      if (l.total < model_.backgroundWeight && distance < model_.backgroundDistance * m.variance) l.background = true;
+      if (distance < model_.matchDistance * m.variance) {
+        l.matched = l.matchesNow = true;
+        w += learn_;
+        const float share = w == 0 ? learn_ : learn_ / w;
+        for (int c = 0; c < 3; ++c) m.channel[c] -= d[c] * share;
+        m.variance = std::clamp((distance - m.variance) * share + m.variance, model_.varianceMin, model_.varianceMax);
+      }
+    }
+    const bool pruned = w < -decay_;
+    weight(rank, l.pixel) = pruned && !l.matchesNow ? 0 : w;
+    l.weightNow = w;
+    if (!pruned) l.total += w;
+    l.remaining -= pruned ? 2 : 1;
+    l.live -= pruned;
+  }
+
+  void create(Lane& l, bool single) {
+    const int slot = std::min(l.count, model_.gaussInUse - 1);
+    l.count = std::min(l.count + 1, model_.gaussInUse);
+    const float fresh = l.count == 1 ? 1 : learn_;
+    for (int r = 0; r < (single ? slot : model_.gaussInUse); ++r) {
+      if (r != slot) weight(r, l.pixel) *= keep_;
+    }
+    weight(slot, l.pixel) = fresh;
+    mean(slot, l.pixel) = {{l.colour[0], l.colour[1], l.colour[2]}, model_.varianceInit};
+    for (int r = l.count - 1; r > 0; --r) {
+      if (!(weight(r - 1, l.pixel) > fresh)) swapUp(r, l.pixel);
+    }
+  }
+
+  bool isShadow(const Lane& l, bool single) {
+    float sum = 0;
+    for (int r = 0; r < l.count && (single || r < model_.gaussInUse); ++r) {
+      const Mean& m = mean(r, l.pixel);
+      const float brightness = dot(m.channel, m.channel), common = dot(m.channel, l.colour);
+      if (brightness == 0) return false;
+      if (common <= brightness && common >= model_.shadowBrightnessMin * brightness) {
+        const float a = common / brightness;
+        const float e[] = {m.channel[0] * a - l.colour[0], m.channel[1] * a - l.colour[1],
+                           m.channel[2] * a - l.colour[2]};
+        const float limit = model_.backgroundDistance * m.variance;
+        if (dot(e, e) < (single ? (a * a) * limit : (limit * a) * a)) return true;
+      }
+      sum += weight(r, l.pixel);
+      if (sum > model_.backgroundWeight) return false;
+    }
+    return false;
+  }
+
+ public:
+  // The planes in the order in which a state holds them.
+  std::vector<uint8_t> counts;
+  std::vector<float> weights;
+  std::vector<Mean> means;
+  std::vector<int32_t> ranks;
+};
+
+// A model must go on as it began, so its state is compared to the bit.
+testing::AssertionResult sameState(const Twin& twin, const Subject& subject, int maxGauss) {
+  const auto roundUp = [](size_t n) { return (n + 31) / 32 * 32; };
+  const uint8_t* at = subject.start() + 128;
+  const auto same = [&at](const auto& plane) {
+    const size_t bytes = plane.size() * sizeof(plane[0]);
+    const bool equal = std::memcmp(at, plane.data(), bytes) == 0;
+    at += bytes;
+    return equal;
+  };
+  if (!same(twin.counts)) return testing::AssertionFailure() << "counts differ";
+  at = subject.start() + 128 + roundUp(twin.counts.size()) + 3 * roundUp(size_t(maxGauss) * 8);
+  if (!same(twin.weights)) return testing::AssertionFailure() << "weights differ";
+  if (!same(twin.means)) return testing::AssertionFailure() << "means differ";
+  if (!same(twin.ranks)) return testing::AssertionFailure() << "ranks differ";
+  return testing::AssertionSuccess();
+}
+
+// Flickering pixels, so that components are matched at every rank, pruned, replaced and reordered.
+TEST(BackgroundModel, FollowsItsStepsToTheBit) {
+  const uint8_t palette[6][3] = {{90, 100, 110}, {60, 66, 74}, {200, 40, 40}, {0, 0, 0}, {95, 104, 110}, {30, 220, 90}};
+  const double rates[] = {-1, 0.02, 0.3, 0, 1, -1};
+  for (const float decayPrior : {0.05f, 0.0f, 0.6f, 1.0f}) {
+    for (const int maxGauss : {1, 3, 5}) {
+      for (int width = 1; width <= 10; width += test::kSanitized ? 4 : 1) {
+        const KelSize size{width, 3};
+        std::mt19937 random{uint32_t(width)};
+        KelFGMMModel model = kModel;
+        model.gaussInUse = maxGauss;
+        model.decayPrior = decayPrior;
+        const Subject subject(size, maxGauss, model, width);
+        Twin twin(size, maxGauss, model);
+        Image<uint8_t> frame(width, 3, 3, {.gap = width % 3}), mask(width, 3, 1, {.gap = 1}), expected(width, 3);
+        for (int t = 0; t < 60; ++t) {
+          for (int y = 0; y < 3; ++y) {
+            for (int x = 0; x < width; ++x) {
+              const auto& colour = palette[std::min(random() % 6, random() % 6)];
+              for (int c = 0; c < 3; ++c) frame.set(x, y, c, uint8_t(colour[c] + random() % 6));
+            }
+          }
+          // Now and then other parameters.
+          const bool changes = t % 15 == 14;
+          model.gaussInUse = 1 + int(random() % unsigned(maxGauss));
+          model.backgroundWeight = t % 30 == 14 ? 0.5f : 0.9f;
+          model.shadowOn = t % 45 != 14;
+          const double rate = rates[random() % 6];
+          ASSERT_EQ(subject.update(frame, mask, rate, changes ? &model : nullptr), kelOk);
+          twin.update(frame, expected, rate, changes ? &model : nullptr);
+          const auto trace = testing::Message() << "width " << width << ", " << maxGauss << " components, decay "
+                                                << decayPrior << ", frame " << t;
+          ASSERT_TRUE(test::same(expected, mask)) << trace;
+          ASSERT_TRUE(sameState(twin, subject, maxGauss)) << trace;
+        }
+      }
     }
   }
 }
 
-TEST(BackgroundModel, SizesAndArguments) {
-  int bytes = 0;
+// A noisy scene becomes background; then something enters it and casts a shadow.
+TEST(BackgroundModel, MarksWhatEntersAScene) {
+  constexpr int width = 61, height = 20;
+  const KelRect object{11, 4, 20, 9}, shadow{31, 6, 14, 7};
+  const auto contains = [](KelRect r, int x, int y) {
+    return x >= r.x && x < r.x + r.width && y >= r.y && y < r.y + r.height;
+  };
+  std::mt19937 random(1);
+  const Subject subject({width, height}, 3, kModel);
+  Image<uint8_t> frame(width, height, 3), mask(width, height), expected(width, height);
+  for (int t = 0; t < 45; ++t) {
+    const bool entered = t >= 40;
+    frame.fill([&](int x, int y, int c) {
+      const int ground = 80 + 20 * c + x;
+      const int seen = entered && contains(object, x, y)   ? 230 - 90 * c
+                       : entered && contains(shadow, x, y) ? ground * 2 / 3
+                                                           : ground;
+      return seen + int(random() % 7);
+    });
+    expected.fill([&](int x, int y, int) {
+      return !entered ? 0 : contains(object, x, y) ? 255 : contains(shadow, x, y) ? 127 : 0;
+    });
+    ASSERT_EQ(subject.update(frame, mask, -1), kelOk);
+    if (t < 5) continue;
+    ASSERT_TRUE(test::same(expected, mask)) << "frame " << t;
+  }
+  // The picture without what has entered.
+  Image<uint8_t> background(width, height, 3), ground(width, height, 3);
+  ASSERT_EQ(subject.render(background), kelOk);
+  ground.fill([](int x, int, int c) { return 83 + 20 * c + x; });
+  EXPECT_TRUE(test::same(ground, background, 2));
+}
+
+// What these calls did to a model must not stay with it: once the colour is steady, it is background.
+TEST(BackgroundModel, RecoversFromEveryRate) {
+  struct Case {
+    const char* what;
+    uint32_t historyFrames;
+    int gaussInUse;
+    float decayPrior;
+    double learnRate;
+    uint32_t frameCount;  // before
+  };
+  const Case cases[] = {
+      {"everything forgotten at once, no decay", 50, 3, 0, 1, 5},
+      {"everything forgotten at once", 50, 3, 0.05f, 1, 5},
+      {"strong decay", 50, 3, 0.5f, 0.3, 5},
+      {"as much decay as learning", 50, 3, 1, 0.3, 5},
+      {"nothing learned", 50, 3, 0.05f, 0, 5},
+      {"no history", 0, 3, 0.05f, -1, 5},
+      {"no components", 50, 0, 0.05f, 0.1, 5},
+      {"more frames than 31 bits count", 50, 3, 0.05f, -1, (1u << 31) - 2},
+      {"more frames than 32 bits count", 50, 3, 0.05f, -1, UINT32_MAX - 1},
+  };
+  for (const Case& c : cases) {
+    constexpr KelSize size{5, 1};  // a group and a single pixel
+    const Subject subject(size, 3, kModel);
+    Image<uint8_t> frame(5, 1, 3), mask(5, 1), background(5, 1, 3), expected(5, 1, 3);
+    const auto show = [&](int colour, double learnRate, const KelFGMMModel* model) {
+      frame.fill([&](int x, int, int) { return colour + x; });
+      ASSERT_EQ(subject.update(frame, mask, learnRate, model), kelOk) << c.what;
+    };
+    KelFGMMModel model = kModel;
+    model.historyFrames = c.historyFrames;
+    model.gaussInUse = c.gaussInUse;
+    model.decayPrior = c.decayPrior;
+    for (const int colour : {50, 50, 200, 120, 50}) show(colour, -1, nullptr);
+    std::memcpy(subject.start(), &c.frameCount, 4);
+    for (const int colour : {50, 200, 200, 120, 120, 200, 50, 50}) show(colour, c.learnRate, &model);
+    for (int t = 0; t < 60; ++t) show(120, 0.1, &kModel);
+    EXPECT_TRUE(test::same(Image<uint8_t>(5, 1).fill([](int, int, int) { return 0; }), mask)) << c.what;
+    ASSERT_EQ(subject.render(background), kelOk);
+    expected.fill([](int x, int, int) { return 120 + x; });
+    EXPECT_TRUE(test::same(expected, background)) << c.what;
+  }
+}
+
+// After 100 and then `second`, learned at the given rate: one component between the two, if they match, or a
+// heavy and a light one.
+TEST(BackgroundModel, RendersTheHeaviestComponents) {
+  struct Case {
+    int second;
+    double learnRate;
+    float backgroundWeight;
+    int expected;
+  };
+  for (const Case& c : {Case{101, 0.5, 0.8f, 100},  // 100.5 and 101.5: ties go to the even number
+                        {103, 0.5, 0.8f, 102},
+                        {200, 0.25, 0.7f, 100},  // 100 weighs 0.75: enough, or not
+                        {200, 0.25, 0.8f, 125},
+                        {200, 0.25, -1, 100}}) {
+    KelFGMMModel model = kModel;
+    model.backgroundWeight = c.backgroundWeight;
+    model.decayPrior = 0;
+    const Subject subject({5, 1}, 3, model);
+    Image<uint8_t> frame(5, 1, 3), mask(5, 1), background(5, 1, 3), expected(5, 1, 3);
+    ASSERT_EQ(subject.render(background), kelOk);
+    ASSERT_TRUE(test::same(expected.fill([](int, int, int) { return 0; }), background)) << "nothing seen yet";
+    subject.update(frame.fill([](int, int, int) { return 100; }), mask, -1);
+    subject.update(frame.fill([&](int, int, int) { return c.second; }), mask, c.learnRate);
+    ASSERT_EQ(subject.render(background), kelOk);
+    EXPECT_TRUE(test::same(expected.fill([&](int, int, int) { return c.expected; }), background))
+        << c.second << ", " << c.backgroundWeight;
+  }
+}
+
+TEST(BackgroundModel, SizesAndChecks) {
+  int bytes = -1;
   EXPECT_EQ(keliFGMMGetBufferSize_8u_C3R({1, 1}, 1, &bytes), kelOk);
   EXPECT_EQ(bytes, 640);
   EXPECT_EQ(keliFGMMGetBufferSize_8u_C3R({320, 240}, 5, &bytes), kelOk);
   EXPECT_EQ(bytes, 9293408);
-  EXPECT_EQ(keliFGMMGetBufferSize_8u_C3R({0, 1}, 0, &bytes), kelErrSize);
-  EXPECT_EQ(keliFGMMGetBufferSize_8u_C3R({1, 1}, 0, &bytes), kelErrBadArg);
-  EXPECT_EQ(keliFGMMGetBufferSize_8u_C3R({3840, 2160}, 11, &bytes), kelErrSizeTooLarge);
-  EXPECT_EQ(keliFGMMGetBufferSize_8u_C3R({INT32_MAX, INT32_MAX}, INT32_MAX, &bytes), kelErrSizeTooLarge);
-  EXPECT_EQ(bytes, 9293408);
 
-  KelFGMMModel model = ordinaryModel();
-  const Memory memory({4, 3}, 4, model);
-  EXPECT_EQ(keliFGMMInit_8u_C3R({3840, 2160}, 11, &model, memory.state), kelErrSizeTooLarge);
-  uint8_t frame[60] = {}, mask[20];
-  const auto update = [&](int step, KelSize size, const KelFGMMModel* m) {
-    return keliFGMMForeground_8u_C3R(frame, step, mask, step, size, memory.state, m, -1);
-  };
-  EXPECT_EQ(update(0, {0, 0}, nullptr), kelErrStep);
-  EXPECT_EQ(update(12, {0, 3}, nullptr), kelErrSize);
-  EXPECT_EQ(update(12, {4, 4}, nullptr), kelErrSize);  // more pixels than there is room for
-  EXPECT_EQ(update(4, {4, 2}, nullptr), kelOk);
-  model.gaussInUse = 5;
-  EXPECT_EQ(update(4, {4, 3}, &model), kelErrBadArg);
-  model.gaussInUse = -1;
-  EXPECT_EQ(update(4, {4, 3}, &model), kelErrBadArg);
+  const Subject subject({4, 3}, 2, kModel);
+  KelFGMMState* const state = subject.record();
+  // Sizes that no 32-bit number holds, and some whose product would come out small again.
+  for (const auto& [size, maxGauss, expected] : {std::tuple<KelSize, int, KelResult>{{0, 3}, 0, kelErrSize},
+                                                 {{4, 3}, 0, kelErrBadArg},
+                                                 {{3840, 2160}, 11, kelErrSizeTooLarge},
+                                                 {{1 << 16, 1 << 16}, 1, kelErrSizeTooLarge},
+                                                 {{1 << 30, 1 << 30}, 1 << 30, kelErrSizeTooLarge}}) {
+    bytes = -1;
+    EXPECT_EQ(keliFGMMGetBufferSize_8u_C3R(size, maxGauss, &bytes), expected);
+    EXPECT_EQ(bytes, -1);
+    EXPECT_EQ(keliFGMMInit_8u_C3R(size, maxGauss, &kModel, state), expected);
+  }
+  EXPECT_EQ(keliFGMMGetBufferSize_8u_C3R({0, 1}, 1, nullptr), kelErrNullPtr);
+  EXPECT_EQ(keliFGMMInit_8u_C3R({0, 1}, 1, nullptr, state), kelErrNullPtr);
+
+  uint8_t frame[3 * 16] = {}, out[3 * 16];
+  KelFGMMModel tooMany = kModel, negative = kModel;
+  tooMany.gaussInUse = 3;
+  negative.gaussInUse = -1;
+  EXPECT_EQ(keliFGMMForeground_8u_C3R(frame, 0, nullptr, 0, {0, 0}, state, nullptr, -1), kelErrNullPtr);
+  EXPECT_EQ(keliFGMMForeground_8u_C3R(frame, 12, out, 0, {0, 0}, state, nullptr, -1), kelErrStep);
+  EXPECT_EQ(keliFGMMForeground_8u_C3R(frame, 12, out, 4, {0, 3}, state, nullptr, -1), kelErrSize);
+  EXPECT_EQ(keliFGMMForeground_8u_C3R(frame, 12, out, 4, {4, 3}, state, &tooMany, -1), kelErrBadArg);
+  EXPECT_EQ(keliFGMMForeground_8u_C3R(frame, 12, out, 4, {4, 3}, state, &negative, -1), kelErrBadArg);
+  EXPECT_EQ(keliFGMMBackground_8u_C3R(out, 0, {0, 0}, state), kelErrStep);
+
+  // A region with more pixels than the model has does not fit; any other does.
+  EXPECT_EQ(keliFGMMForeground_8u_C3R(frame, 12, out, 4, {4, 4}, state, nullptr, -1), kelErrSize);
+  EXPECT_EQ(keliFGMMForeground_8u_C3R(frame, 39, out, 13, {13, 1}, state, nullptr, -1), kelErrSize);
+  EXPECT_EQ(keliFGMMBackground_8u_C3R(out, 12, {4, 4}, state), kelErrSize);
+  uint32_t frames;
+  std::memcpy(&frames, subject.start(), 4);
+  EXPECT_EQ(frames, 0u) << "a refused frame counts";
+  EXPECT_EQ(keliFGMMForeground_8u_C3R(frame, 36, out, 12, {12, 1}, state, nullptr, -1), kelOk);
+  EXPECT_EQ(keliFGMMBackground_8u_C3R(out, 9, {3, 3}, state), kelOk);
 }
 
 }  // namespace
