@@ -35,13 +35,16 @@ template <int Size> void fillPixels(const void* value, void* dst, int64_t count)
     for (; count > 0; --count) *out++ = pixel;
   } else {
     const int64_t bytes = count * Size;
-    if constexpr (Size == 1 || Size == sizeof(wchar_t)) {
+    if constexpr (Size == 1) {
       if (bytes >= 256) {
-        if constexpr (Size == 1) {
-          std::memset(dst, pixel.bytes[0], size_t(bytes));
-        } else {
-          std::wmemset(static_cast<wchar_t*>(dst), std::bit_cast<wchar_t>(pixel), size_t(count));
-        }
+        std::memset(dst, pixel.bytes[0], size_t(bytes));
+        return;
+      }
+    }
+    if constexpr (Size == sizeof(wchar_t)) {
+      // wmemset fills garbage at addresses that no wchar_t can have.
+      if (bytes >= 256 && reinterpret_cast<uintptr_t>(dst) % alignof(wchar_t) == 0) {
+        std::wmemset(static_cast<wchar_t*>(dst), std::bit_cast<wchar_t>(pixel), size_t(count));
         return;
       }
     }

@@ -8,10 +8,11 @@ namespace {
 using test::GuardedBytes;
 using test::Image;
 
-// Fills and copies of every short length, which is where heads and tails go wrong.
+// Fills and copies of every short length, which is where heads and tails go wrong, and of some long ones,
+// which take other ways.
 TEST(Memory, RangesOfEveryLength) {
   const float value = std::bit_cast<float>(0x7FA01234);  // a NaN whose payload must survive
-  for (int n = 1; n <= 70; ++n) {
+  for (int n = 1; n <= 2000; n += n < 70 ? 1 : 193) {
     for (int shift = 0; shift < 16; ++shift) {
       GuardedBytes bytes(size_t(n), 0xA5, size_t(shift)), floats(size_t(n) * 4, 0xA5, size_t(shift));
       ASSERT_EQ(Set_8u(7, bytes.data(), n), kelOk);
