@@ -114,9 +114,13 @@ KelResult apply(const KelHaarClassifier& state, Rows<const W> norms, Rows<uint8_
   for (int y = 0; y < size.height; ++y) {
     const W* norm = norms.from(y, 0).first();
     uint8_t* mask = masks[y];
-    int x = 0;
+    // Between two candidates of a row every pixel may be scored: its corners lie between theirs. Beyond
+    // them corners may lie outside the image.
+    int x = 0, end = size.width;
+    while (x < end && mask[x] == 0) ++x;
+    while (x < end && mask[end - 1] == 0) --end;
     if constexpr (std::is_same_v<W, float>) {
-      for (; x + 4 <= size.width; x += 4) {
+      for (; x + 4 <= end; x += 4) {
         const Ints candidates = load4Bytes<Ints>(mask + x);
         if (candidates[0] == 0) continue;
         const FloatScore<Floats> score(norm + x, 0);
@@ -128,7 +132,7 @@ KelResult apply(const KelHaarClassifier& state, Rows<const W> norms, Rows<uint8_
       }
     }
     using Score = std::conditional_t<std::is_same_v<W, float>, FloatScore<float>, IntegerScore>;
-    for (; x < size.width; ++x) {
+    for (; x < end; ++x) {
       if (mask[x] == 0) continue;
       if (isRejected<Element>(state, Score(norm + x, scaleFactor), cornersAt(x, y), threshold)) mask[x] = 0;
       kept += mask[x] != 0;

@@ -209,6 +209,32 @@ TEST(HaarClassifier, TiltsTheChosenOnesOnce) {
   }
 }
 
+// Masks can keep windows away from the edges. Then nothing beyond them is read, however many pixels are
+// scored at once.
+TEST(HaarClassifier, ReadsNothingBeyondTheEdgesForItsCandidates) {
+  const KelSize size{8, 6};
+  const int one[] = {1};
+  const float value[] = {1};
+  const uint8_t all[] = {1};
+  Image<float> sums(9, 7), tilts(10, 8, 1, {.atStart = true}), norms(8, 6);
+  for (const Image<float>* image : {&sums, &tilts, &norms}) std::memset(image->at(), 0, size_t(image->step) * 6);
+  const auto keeps = [&](KelRect rect, bool tilted, int x, int y) {
+    const test::Buffer memory(200);
+    auto* const state = memory.as<KelHaarClassifier>();
+    EXPECT_EQ(keliHaarClassifierInit_32f(state, &rect, value, value, value, value, one, 1), kelOk);
+    if (tilted) EXPECT_EQ(keliTiltHaarFeatures_32f(all, 0, state), kelOk);
+    Image<uint8_t> mask(8, 6);
+    mask.fill([&](int u, int v, int) { return u == x && v == y; });
+    int positive = 0;
+    EXPECT_EQ(keliApplyMixedHaarClassifier_32f_C1R(sums.at(), sums.step, tilts.at(), tilts.step, norms.at(),
+                                                   norms.step, mask.at(), mask.step, size, &positive, 0, state),
+              kelOk);
+    return positive;
+  };
+  EXPECT_EQ(keeps({0, 0, 3, 2}, false, 5, 4), 1);  // ends with the last row and column
+  EXPECT_EQ(keeps({0, 0, 1, 3}, true, 2, 0), 1);   // its highest corner is the first element of all
+}
+
 TEST(HaarClassifier, SizesAndArguments) {
   const int counts[] = {2, 3, 1}, many[] = {INT32_MAX / 2, INT32_MAX / 2, 5}, empty[] = {2, 0, 1};
   int size = -1;
