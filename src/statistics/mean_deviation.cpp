@@ -14,24 +14,24 @@ struct Moments {
 
 // --- 8-bit and 16-bit pixels: exact ---
 
-template <int Channels, bool Masked> Moments moments(const Region<uint8_t, Channels, Masked>& r) {
-  const auto totals = reduceExact<uint8_t, Channels, Masked>(r.image, r.mask, r.size, r.channel);
+template <class T, int Channels, bool Masked> Moments moments(const Region<T, Channels, Masked>& r) {
+  const auto totals = reduceExact<T, Channels, Masked>(r.image, r.mask, r.size, r.channel);
   return {double(totals.count), double(totals.sum), double(totals.squares)};
 }
 
-// Squares are carried as those of v - 32768, with 0 for an unselected v. Without a mask they are added
-// row by row in double precision, which rounds them in regions of more than 2^23 pixels.
-template <int Channels, bool Masked> Moments moments(const Region<uint16_t, Channels, Masked>& r) {
-  const KelSize part{r.size.width, Masked ? r.size.height : 1};
-  int64_t count = 0, sum = 0;
+// Without a mask, squares of 16-bit pixels are carried as those of v - 32768 and added row by row in double
+// precision, which rounds them in regions of more than 2^23 pixels. With one, the rounding could be larger
+// than all that few selected pixels add up to.
+template <int Channels> Moments moments(const Region<uint16_t, Channels, false>& r) {
+  int64_t sum = 0;
   double centred = 0;
-  for (int64_t y = 0; y < r.size.height; y += part.height) {
-    const auto totals = reduceExact<uint16_t, Channels, Masked>(r.image.from(y, 0), r.mask, part, r.channel);
-    count += totals.count;
+  for (int64_t y = 0; y < r.size.height; ++y) {
+    const KelSize row{r.size.width, 1};
+    const auto totals = reduceExact<uint16_t, Channels, false>(r.image.from(y, 0), r.mask, row, r.channel);
     sum += totals.sum;
-    centred += double(totals.squares - (totals.sum << 16) + (int64_t(part.width) * part.height << 30));
+    centred += double(totals.squares - (totals.sum << 16) + (int64_t(r.size.width) << 30));
   }
-  return {double(count), double(sum), double((sum << 16) - (r.pixels() << 30)) + centred};
+  return {double(r.pixels()), double(sum), double((sum << 16) - (r.pixels() << 30)) + centred};
 }
 
 // --- Floats: in four lanes of single precision, emptied into double precision now and then ---

@@ -109,6 +109,19 @@ TEST(MeanDeviation, Of16BitsInALargeRegion) {
   EXPECT_EQ(deviation, deviationOf(double(count), double(sum), rounded));
 }
 
+// Whatever the region, one pixel doesn't deviate from itself.
+TEST(MeanDeviation, OfOnePixelSelectedInALargeRegion) {
+  Image<uint16_t> image(4096, 2049);
+  Image<uint8_t> mask(4096, 2049);
+  image.fill([](int, int, int) { return 7; });
+  mask.fill([](int x, int y, int) { return x == 5 && y == 9; });
+  double mean, deviation;
+  EXPECT_EQ(keliMean_StdDev_16u_C1MR(image.at(), image.step, mask.at(), mask.step, image.size(), &mean, &deviation),
+            kelOk);
+  EXPECT_EQ(mean, 7);
+  EXPECT_EQ(deviation, 0);
+}
+
 // --- Floats: the same additions, one by one ---
 
 struct Walk {
