@@ -226,8 +226,8 @@ TEST(HaarClassifier, ReadsNothingBeyondTheEdgesForItsCandidates) {
     Image<uint8_t> mask(8, 6);
     mask.fill([&](int u, int v, int) { return u == x && v == y; });
     int positive = 0;
-    EXPECT_EQ(keliApplyMixedHaarClassifier_32f_C1R(sums.at(), sums.step, tilts.at(), tilts.step, norms.at(),
-                                                   norms.step, mask.at(), mask.step, size, &positive, 0, state),
+    EXPECT_EQ(keliApplyMixedHaarClassifier_32f_C1R(sums.at(), sums.step, tilts.at(), tilts.step, norms.at(), norms.step,
+                                                   mask.at(), mask.step, size, &positive, 0, state),
               kelOk);
     return positive;
   };
