@@ -215,14 +215,14 @@ TEST(HaarClassifier, ReadsNothingBeyondTheEdgesForItsCandidates) {
   const KelSize size{8, 6};
   const int one[] = {1};
   const float value[] = {1};
-  const uint8_t all[] = {1};
+  const uint8_t all[] = {1}, none[] = {0};
   Image<float> sums(9, 7), tilts(10, 8, 1, {.atStart = true}), norms(8, 6);
   for (const Image<float>* image : {&sums, &tilts, &norms}) std::memset(image->at(), 0, size_t(image->step) * 6);
   const auto keeps = [&](KelRect rect, bool tilted, int x, int y) {
     const test::Buffer memory(200);
     auto* const state = memory.as<KelHaarClassifier>();
     EXPECT_EQ(keliHaarClassifierInit_32f(state, &rect, value, value, value, value, one, 1), kelOk);
-    if (tilted) EXPECT_EQ(keliTiltHaarFeatures_32f(all, 0, state), kelOk);
+    EXPECT_EQ(keliTiltHaarFeatures_32f(tilted ? all : none, 0, state), kelOk);
     Image<uint8_t> mask(8, 6);
     mask.fill([&](int u, int v, int) { return u == x && v == y; });
     int positive = 0;
