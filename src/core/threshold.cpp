@@ -18,7 +18,7 @@ void thresholdRegion(Rows<const T> src, Rows<T> dst, KelSize size, T threshold, 
     const auto* s = src[y];
     auto* d = dst[y];
     int x = 0;
-    for (; x + step <= size.width; x += step) {
+    for (; x <= size.width - step; x += step) {
       store(d + x, replace(load<Lanes<T>>(s + x), spread(threshold), spread(value)));
     }
     for (; x < size.width; ++x) {

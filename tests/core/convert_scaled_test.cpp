@@ -19,7 +19,7 @@ void checkAgainstDefinition(void (*convert)(const Src*, Dst*, int64_t, int32_t, 
                                 65535.4f, 65535.5f, 65535.9f,  3e9f,      -3e9f,    1e10f,     Src(2147483520.0f),
                                 100.25f,  kNaN,     kInfinity, -kInfinity};
   for (const int rounding : {kelRoundZero, kelRoundNear}) {
-    for (const int scale : {0, 1, -2, 5}) {
+    for (const int scale : {0, 1, -2, 5, 200}) {
       for (int n = 1; n <= int(values.size()); ++n) {
         test::Buffer out(n * int64_t(sizeof(Dst)), n % 7);
         convert(values.data(), out.as<Dst>(), n, rounding, scale);

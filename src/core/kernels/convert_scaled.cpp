@@ -1,6 +1,7 @@
 #include "core/kernels/convert_scaled.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "core/floating_point_state.h"
 #include "core/rows.h"
@@ -73,8 +74,10 @@ void convertFour(const double* src, int32_t* dst, float factor, bool truncate) {
 
 template <class Src, class Dst>
 void convertScaled(const Src* src, Dst* dst, int64_t n, int32_t rounding, int32_t scaleFactor) {
-  // Before the state changes: a factor may be subnormal. Times 1 changes no value.
-  const float factor = scaleFactor == 0 ? 1.0f : ScaleFactorPow2_32f(scaleFactor);
+  // Before the state changes: a factor may be subnormal. Times 1 changes no value. Never times 0, for that
+  // makes a NaN of an infinity.
+  const float factor =
+      scaleFactor == 0 ? 1.0f : std::max(ScaleFactorPow2_32f(scaleFactor), std::numeric_limits<float>::denorm_min());
   const ConversionState state(rounding);
   const bool truncate = rounding == kelRoundZero;
 
