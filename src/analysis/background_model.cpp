@@ -35,7 +35,6 @@ struct State {
   Component** meanPlanes;
   int32_t** rankPlanes;
   int64_t pixels;  // in each plane
-  bool hasStrays;  // may pixels have weights beyond their counts?
 
   void setParameters(const KelFGMMModel& model) {
     historyFrames = model.historyFrames;
@@ -198,6 +197,40 @@ void finishGroup(State state, Rates rates, int64_t index, const uint8_t* bytes, 
   }
 }
 
+Floats pulledVariance(const State& state, Floats variance, Floats distance, Floats share) {
+  const Floats pulled = (distance - variance) * share + variance;
+  return minimum(spread(state.varianceMax), maximum(spread(state.varianceMin), pulled));
+}
+
+// Most pixels of most scenes show the only component that has any weight, and then nothing else changes.
+// Does that for four neighbours, unless one of them is different.
+bool updateSettled(const State& state, const Rates& rates, int64_t index, const Floats* colour, Ints counts) {
+  float* const weights = state.weightPlanes[0] + index;
+  const int32_t* planes = state.rankPlanes[0] + index;
+  Ints different = (load<Ints>(planes) ^ planes[0]) | (counts == 0);
+  for (int rank = 1; rank < state.gaussInUse; ++rank) different |= load<Ints>(state.weightPlanes[rank] + index);
+  if (signBits(different != 0)) return false;
+
+  Component* const components = state.meanPlanes[planes[0]] + index;
+  Floats mean[4];
+  for (int i = 0; i < 4; ++i) mean[i] = load<Floats>(components + i);
+  transpose(mean);
+  const Floats weight = load<Floats>(weights) * rates.keep + rates.decay + rates.learn;
+  const Floats d[] = {mean[0] - colour[0], mean[1] - colour[1], mean[2] - colour[2]};
+  const Floats distance = dot(d, d);
+  const Ints settled = (distance < state.backgroundDistance * mean[3]) & (distance < state.matchDistance * mean[3]) &
+                       (weight >= rates.prune) & (weight > 0.0f);
+  if (signBits(~settled)) return false;
+
+  const Floats share = rates.learn / weight;
+  for (int i = 0; i < 3; ++i) mean[i] -= d[i] * share;
+  mean[3] = pulledVariance(state, mean[3], distance, share);
+  transpose(mean);
+  for (int i = 0; i < 4; ++i) store(components + i, mean[i]);
+  store(weights, spread(1.0f));
+  return true;
+}
+
 // Four neighbours at once, a pixel in each lane.
 void updateGroup(const State& state, const Rates& rates, int64_t index, const uint8_t* bytes, uint8_t* mask) {
   const Bytes pixels =
@@ -207,8 +240,12 @@ void updateGroup(const State& state, const Rates& rates, int64_t index, const ui
     const Ints order = Ints{0, 3, 6, 9} + i - 256;  // all but the lowest byte of each lane become 0
     colour[i] = toFloats((Ints)shuffle(pixels, (Bytes)order));
   }
-  const Ints counts = lowInts(load4Bytes<Bytes>(state.gaussCounts + index));
-  Ints remaining = counts, matched = {}, background = {};
+  Ints remaining = lowInts(load4Bytes<Bytes>(state.gaussCounts + index)), matched = {}, background = {};
+  // Weights of 0 stay 0 unless they grow with age.
+  if (rates.decay <= 0 && state.backgroundWeight > 0 && updateSettled(state, rates, index, colour, remaining)) {
+    store4Bytes(mask, Bytes{});
+    return;
+  }
   Floats total = {};
   const auto putBack = [&](float* weights, Floats weight, Ints matches) {
     const Ints pruned = weight < rates.prune;
@@ -223,8 +260,6 @@ void updateGroup(const State& state, const Rates& rates, int64_t index, const ui
     if (!signBits(searching)) break;
     float* const weights = state.weightPlanes[rank] + index;
     const Floats aged = load<Floats>(weights) * rates.keep + rates.decay;
-    // Matching or not: the division is long, and so it is done by the time that this is known.
-    const Floats grown = aged + rates.learn, shareOfGrown = rates.learn / orOne(grown);
     Component* components[4];
     Floats mean[4];
     for (int i = 0; i < 4; ++i) {
@@ -240,21 +275,11 @@ void updateGroup(const State& state, const Rates& rates, int64_t index, const ui
     const Floats weight = aged + where(matches, spread(rates.learn));
     if (signBits(matches)) {
       matched |= matches;
-      const Floats share = where(matches, shareOfGrown);
+      const Floats share = where(matches, rates.learn / orOne(weight));
       for (int i = 0; i < 3; ++i) mean[i] -= d[i] * share;
-      const Floats pulled = (distance - variance) * share + variance;
-      variance =
-          select(matches, minimum(spread(state.varianceMax), maximum(spread(state.varianceMin), pulled)), variance);
+      variance = select(matches, pulledVariance(state, variance, distance, share), variance);
       transpose(mean);
       for (int i = 0; i < 4; ++i) store(components[i], mean[i]);
-
-      // Most pixels of most scenes have a single component and show it: then its share is all there is.
-      const Ints settled = matches & background & (counts == 1) & (weight >= rates.prune) & (weight > 0.0f);
-      if (signBits(~settled) == 0 && !state.hasStrays) {
-        store(weights, spread(1.0f));
-        store4Bytes(mask, Bytes{});
-        return;
-      }
     }
     putBack(weights, weight, matches);
     for (int r = rank; r > 0; --r) {
@@ -271,7 +296,7 @@ void updateGroup(const State& state, const Rates& rates, int64_t index, const ui
   }
 
   total = orOne(total);
-  for (rank = 0; rank < state.gaussInUse && (state.hasStrays || signBits(counts > rank)); ++rank) {
+  for (rank = 0; rank < state.gaussInUse; ++rank) {
     float* const weights = state.weightPlanes[rank] + index;
     store(weights, load<Floats>(weights) / total);
   }
@@ -309,7 +334,6 @@ KelResult initialise(KelSize size, int maxGauss, const KelFGMMModel* pModel, Kel
   state.pixels = int64_t(size.width) * size.height;
   state.gaussCounts = scratch.take<uint8_t>(state.pixels);
   state.gaussMax = state.gaussInUse = maxGauss;
-  state.hasStrays = maxGauss > 255;  // a count is a byte
   state.setParameters(*pModel);
   state.weightPlanes = scratch.take<float*>(maxGauss, 32);
   state.meanPlanes = scratch.take<Component*>(maxGauss, 32);
@@ -338,9 +362,7 @@ KelResult updateFrame(Rows<const uint8_t> frame, Rows<uint8_t> mask, KelSize siz
   if (pModel) {
     if (uint32_t(pModel->gaussInUse) > uint32_t(stored.gaussMax)) return kelErrBadArg;
     stored.setParameters(*pModel);
-    const int inUse = std::max(pModel->gaussInUse, 1);
-    stored.hasStrays |= inUse < stored.gaussInUse;
-    stored.gaussInUse = inUse;
+    stored.gaussInUse = std::max(pModel->gaussInUse, 1);
   }
   if (stored.frameCount < UINT32_MAX) ++stored.frameCount;
   if (!(learnRate >= 0) || stored.frameCount == 1) {
