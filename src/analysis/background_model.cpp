@@ -34,7 +34,8 @@ struct State {
   float** weightPlanes;
   Component** meanPlanes;
   int32_t** rankPlanes;
-  int64_t pixels;  // in each plane
+  int64_t pixels;      // in each plane
+  uint8_t unused[32];  // the record's size is part of the reported one
 
   void setParameters(const KelFGMMModel& model) {
     historyFrames = model.historyFrames;
@@ -50,8 +51,7 @@ struct State {
     shadowBrightnessMin = model.shadowBrightnessMin;
   }
 };
-constexpr int kHeaderBytes = 128;  // some are not used
-static_assert(sizeof(State) <= kHeaderBytes);
+static_assert(sizeof(State) == 128);
 
 // The components of one pixel, by rank.
 struct Pixel {
@@ -120,7 +120,7 @@ uint8_t labelForeground(Pixel pixel, int count, const float* colour, bool groupe
 }
 
 // One of the pixels that are left at the end of a row.
-uint8_t updateSingle(State state, Rates rates, int64_t index, const uint8_t* bytes) {
+[[gnu::noinline]] uint8_t updateSingle(State state, Rates rates, int64_t index, const uint8_t* bytes) {
   const Pixel pixel{state, index};
   const float colour[] = {float(bytes[0]), float(bytes[1]), float(bytes[2])};
   int count = state.gaussCounts[index], live = count;
@@ -182,130 +182,132 @@ void exchange(void* a, void* b, Ints moves) {
   store(b, select(moves, fromA, fromB));
 }
 
-// What is left to do for a group in which not every pixel is background.
-void finishGroup(State state, Rates rates, int64_t index, const uint8_t* bytes, Ints matched, Ints background,
-                 uint8_t* mask) {
+// Four neighbours, a pixel in each lane.
+struct Group {
+  const State& state;
+  const Rates& rates;
+  int64_t index;
+  Floats colour[3], total = {};
+  Ints remaining;
+
+  Group(const State& s, const Rates& r, int64_t i, const uint8_t* bytes) : state(s), rates(r), index(i) {
+    const Bytes pixels =
+        (Bytes)_mm_unpacklo_epi64((__m128i)load8Bytes<Bytes>(bytes), (__m128i)load4Bytes<Bytes>(bytes + 8));
+    for (int c = 0; c < 3; ++c) {
+      const Ints order = Ints{0, 3, 6, 9} + c - 256;  // all but the lowest byte of each lane become 0
+      colour[c] = toFloats((Ints)shuffle(pixels, (Bytes)order));
+    }
+    remaining = lowInts(load4Bytes<Bytes>(state.gaussCounts + index));
+  }
+
+  float* weights(int rank) const { return state.weightPlanes[rank] + index; }
+  Floats agedWeights(int rank) const { return load<Floats>(weights(rank)) * rates.keep + rates.decay; }
+
+  // Ends the visit of a rank. What has just matched keeps its weight even if it is pruned.
+  void putBack(int rank, Floats weight, Ints matches) {
+    const Ints pruned = weight < rates.prune;
+    store(weights(rank), where(~pruned | matches, weight));
+    total += where(~pruned, weight);
+    remaining += pruned - 1;
+  }
+
+  // When nobody looks for a match any more: weights go on ageing while one of the four has components left.
+  void finishWeights(int rank) {
+    for (; rank < state.gaussInUse && signBits(remaining > 0); ++rank) putBack(rank, agedWeights(rank), Ints{});
+    total = orOne(total);
+    for (rank = 0; rank < state.gaussInUse; ++rank) store(weights(rank), load<Floats>(weights(rank)) / total);
+  }
+};
+
+// The components of a group at one rank.
+struct GroupComponents {
+  Component* from[4];
+  Floats fields[4], d[3], distance;  // fields: the means of the three channels and the variance
+
+  GroupComponents(const Group& group, int rank) {
+    const State& state = group.state;
+    for (int i = 0; i < 4; ++i) {
+      from[i] = state.meanPlanes[state.rankPlanes[rank][group.index + i]] + group.index + i;
+      fields[i] = load<Floats>(from[i]);
+    }
+    transpose(fields);
+    for (int i = 0; i < 3; ++i) d[i] = fields[i] - group.colour[i];
+    distance = dot(d, d);
+  }
+
+  Ints isWithin(float variances) const { return distance < variances * fields[3]; }
+
+  // Pulls those that match towards the colours of the group.
+  void pull(const State& state, Ints matches, Floats share) {
+    share = where(matches, share);
+    for (int i = 0; i < 3; ++i) fields[i] -= d[i] * share;
+    const Floats variance = (distance - fields[3]) * share + fields[3];
+    const Floats clamped = minimum(spread(state.varianceMax), maximum(spread(state.varianceMin), variance));
+    fields[3] = select(matches, clamped, fields[3]);
+    transpose(fields);
+    for (int i = 0; i < 4; ++i) store(from[i], fields[i]);
+  }
+};
+
+// A group in which anything may happen. Not inlined, so that the usual way below keeps its registers.
+[[gnu::noinline]] void updateMixedGroup(State state, Rates rates, int64_t index, const uint8_t* bytes, uint8_t* mask) {
+  Group group(state, rates, index, bytes);
+  Ints matched = {}, background = {};
+  int rank = 0;
+  for (; rank < state.gaussInUse; ++rank) {
+    const Ints searching = (group.remaining > 0) & ~matched;
+    if (!signBits(searching)) break;
+    GroupComponents components(group, rank);
+    background |= searching & (group.total < state.backgroundWeight) & components.isWithin(state.backgroundDistance);
+    const Ints matches = searching & components.isWithin(state.matchDistance);
+    const Floats aged = group.agedWeights(rank), weight = select(matches, aged + rates.learn, aged);
+    group.putBack(rank, weight, matches);
+    if (!signBits(matches)) continue;
+
+    matched |= matches;
+    components.pull(state, matches, rates.learn / orOne(weight));
+    for (int r = rank; r > 0; --r) {
+      const Ints moves = matches & ~(load<Floats>(group.weights(r - 1)) > weight);
+      if (!signBits(moves)) break;
+      exchange(group.weights(r - 1), group.weights(r), moves);
+      exchange(state.rankPlanes[r - 1] + index, state.rankPlanes[r] + index, moves);
+    }
+  }
+  group.finishWeights(rank);
+
   const bool allMatched = signBits(~matched) == 0;
-  for (int i = 0; i < 4; ++i, ++index, bytes += 3) {
-    const Pixel pixel{state, index};
-    const float colour[] = {float(bytes[0]), float(bytes[1]), float(bytes[2])};
-    int count = state.gaussCounts[index];
+  for (int i = 0; i < 4; ++i) {
+    const Pixel pixel{state, index + i};
+    const float colour[] = {group.colour[0][i], group.colour[1][i], group.colour[2][i]};
+    int count = state.gaussCounts[pixel.index];
     if (!matched[i]) count = addComponent(pixel, rates, count, colour, true);
     if (!allMatched) count = std::min(count, state.gaussInUse);
-    state.gaussCounts[index] = uint8_t(count);
+    state.gaussCounts[pixel.index] = uint8_t(count);
     mask[i] = background[i] ? 0 : labelForeground(pixel, std::min(count, state.gaussInUse), colour, true);
   }
 }
 
-Floats pulledVariance(const State& state, Floats variance, Floats distance, Floats share) {
-  const Floats pulled = (distance - variance) * share + variance;
-  return minimum(spread(state.varianceMax), maximum(spread(state.varianceMin), pulled));
-}
-
-// Most pixels of most scenes show the only component that has any weight, and then nothing else changes.
-// Does that for four neighbours, unless one of them is different.
-bool updateSettled(const State& state, const Rates& rates, int64_t index, const Floats* colour, Ints counts) {
-  float* const weights = state.weightPlanes[0] + index;
-  const int32_t* planes = state.rankPlanes[0] + index;
-  Ints different = (load<Ints>(planes) ^ planes[0]) | (counts == 0);
-  for (int rank = 1; rank < state.gaussInUse; ++rank) different |= load<Ints>(state.weightPlanes[rank] + index);
-  if (signBits(different != 0)) return false;
-
-  Component* const components = state.meanPlanes[planes[0]] + index;
-  Floats mean[4];
-  for (int i = 0; i < 4; ++i) mean[i] = load<Floats>(components + i);
-  transpose(mean);
-  const Floats weight = load<Floats>(weights) * rates.keep + rates.decay + rates.learn;
-  const Floats d[] = {mean[0] - colour[0], mean[1] - colour[1], mean[2] - colour[2]};
-  const Floats distance = dot(d, d);
-  const Ints settled = (distance < state.backgroundDistance * mean[3]) & (distance < state.matchDistance * mean[3]) &
-                       (weight >= rates.prune) & (weight > 0.0f);
-  if (signBits(~settled)) return false;
-
-  const Floats share = rates.learn / weight;
-  for (int i = 0; i < 3; ++i) mean[i] -= d[i] * share;
-  mean[3] = pulledVariance(state, mean[3], distance, share);
-  transpose(mean);
-  for (int i = 0; i < 4; ++i) store(components + i, mean[i]);
-  store(weights, spread(1.0f));
-  return true;
-}
-
-// Four neighbours at once, a pixel in each lane.
+// Most groups look as they nearly always did: the heaviest component of all four matches and is background.
+// The result is the same as above, sooner.
 void updateGroup(const State& state, const Rates& rates, int64_t index, const uint8_t* bytes, uint8_t* mask) {
-  const Bytes pixels =
-      (Bytes)_mm_unpacklo_epi64((__m128i)load8Bytes<Bytes>(bytes), (__m128i)load4Bytes<Bytes>(bytes + 8));
-  Floats colour[3];
-  for (int i = 0; i < 3; ++i) {
-    const Ints order = Ints{0, 3, 6, 9} + i - 256;  // all but the lowest byte of each lane become 0
-    colour[i] = toFloats((Ints)shuffle(pixels, (Bytes)order));
-  }
-  Ints remaining = lowInts(load4Bytes<Bytes>(state.gaussCounts + index)), matched = {}, background = {};
-  // Weights of 0 stay 0 unless they grow with age.
-  if (rates.decay <= 0 && state.backgroundWeight > 0 && updateSettled(state, rates, index, colour, remaining)) {
-    store4Bytes(mask, Bytes{});
-    return;
-  }
-  Floats total = {};
-  const auto putBack = [&](float* weights, Floats weight, Ints matches) {
-    const Ints pruned = weight < rates.prune;
-    store(weights, where(~pruned | matches, weight));
-    total += where(~pruned, weight);
-    remaining += pruned - 1;
-  };
+  Group group(state, rates, index, bytes);
+  GroupComponents heaviest(group, 0);
+  const Ints usual = (group.remaining > 0) & (group.total < state.backgroundWeight) &
+                     heaviest.isWithin(state.backgroundDistance) & heaviest.isWithin(state.matchDistance);
+  if (signBits(~usual)) return updateMixedGroup(state, rates, index, bytes, mask);
 
-  int rank = 0;
-  for (; rank < state.gaussInUse; ++rank) {
-    const Ints searching = (remaining > 0) & ~matched;
-    if (!signBits(searching)) break;
-    float* const weights = state.weightPlanes[rank] + index;
-    const Floats aged = load<Floats>(weights) * rates.keep + rates.decay;
-    Component* components[4];
-    Floats mean[4];
-    for (int i = 0; i < 4; ++i) {
-      components[i] = state.meanPlanes[state.rankPlanes[rank][index + i]] + index + i;
-      mean[i] = load<Floats>(components[i]);
-    }
-    transpose(mean);
-    Floats& variance = mean[3];
-    const Floats d[] = {mean[0] - colour[0], mean[1] - colour[1], mean[2] - colour[2]};
-    const Floats distance = dot(d, d);
-    background |= searching & (total < state.backgroundWeight) & (distance < state.backgroundDistance * variance);
-    const Ints matches = searching & (distance < state.matchDistance * variance);
-    const Floats weight = aged + where(matches, spread(rates.learn));
-    if (signBits(matches)) {
-      matched |= matches;
-      const Floats share = where(matches, rates.learn / orOne(weight));
-      for (int i = 0; i < 3; ++i) mean[i] -= d[i] * share;
-      variance = select(matches, pulledVariance(state, variance, distance, share), variance);
-      transpose(mean);
-      for (int i = 0; i < 4; ++i) store(components[i], mean[i]);
-    }
-    putBack(weights, weight, matches);
-    for (int r = rank; r > 0; --r) {
-      const Ints moves = matches & ~(load<Floats>(state.weightPlanes[r - 1] + index) > weight);
-      if (!signBits(moves)) break;
-      exchange(state.weightPlanes[r - 1] + index, state.weightPlanes[r] + index, moves);
-      exchange(state.rankPlanes[r - 1] + index, state.rankPlanes[r] + index, moves);
-    }
-  }
-  // Nobody looks for a match any more, but weights go on ageing while one of the four has components left.
-  for (; rank < state.gaussInUse && signBits(remaining > 0); ++rank) {
-    float* const weights = state.weightPlanes[rank] + index;
-    putBack(weights, load<Floats>(weights) * rates.keep + rates.decay, Ints{});
-  }
-
-  total = orOne(total);
-  for (rank = 0; rank < state.gaussInUse; ++rank) {
-    float* const weights = state.weightPlanes[rank] + index;
-    store(weights, load<Floats>(weights) / total);
-  }
-
-  if (signBits(~(matched & background)) == 0) {
-    store4Bytes(mask, Bytes{});
+  const Floats weight = group.agedWeights(0) + rates.learn;
+  heaviest.pull(state, usual, rates.learn / orOne(weight));
+  // Where no other component has any weight, none gets any, unless weights grow with age.
+  Ints others = {};
+  for (int rank = 1; rank < state.gaussInUse; ++rank) others |= load<Ints>(group.weights(rank));
+  if (signBits(others != 0) || !(rates.decay <= 0)) {
+    group.putBack(0, weight, usual);
+    group.finishWeights(1);
   } else {
-    finishGroup(state, rates, index, bytes, matched, background, mask);
+    store(group.weights(0), weight / orOne(where(~(weight < rates.prune), weight)));
   }
+  store4Bytes(mask, Bytes{});
 }
 
 // --- Layout of the state ---
@@ -330,7 +332,7 @@ KelResult initialise(KelSize size, int maxGauss, const KelFGMMModel* pModel, Kel
   std::memset(pState, 0, size_t(bytes));
 
   Scratch scratch(pState);
-  State& state = *reinterpret_cast<State*>(scratch.take<char>(kHeaderBytes, 32));
+  State& state = *scratch.take<State>(1, 32);
   state.pixels = int64_t(size.width) * size.height;
   state.gaussCounts = scratch.take<uint8_t>(state.pixels);
   state.gaussMax = state.gaussInUse = maxGauss;
