@@ -10,8 +10,8 @@
 
 #include "core/numbers.h"
 #include "core/scratch.h"
-#include "filters/row_pipeline.h"
-#include "filters/weighted_sums.h"
+#include "filters/pipeline/row_pipeline.h"
+#include "filters/pipeline/weighted_sums.h"
 #include "kelcv/filters.h"
 
 namespace kel {

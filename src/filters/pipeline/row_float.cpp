@@ -5,8 +5,8 @@
 // several outputs side by side. All channels have the same taps: a row is a flat run of values whose taps lie
 // `Channels` apart.
 #include "core/scratch.h"
-#include "filters/row_pipeline.h"
-#include "filters/weighted_sums.h"
+#include "filters/pipeline/row_pipeline.h"
+#include "filters/pipeline/weighted_sums.h"
 #include "kelcv/filters.h"
 
 namespace kel {

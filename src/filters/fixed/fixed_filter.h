@@ -10,8 +10,8 @@
 #include "core/rows.h"
 #include "core/scratch.h"
 #include "core/simd.h"
-#include "filters/fixed_kernels.h"
-#include "filters/pipeline_sizes.h"
+#include "filters/fixed/fixed_kernels.h"
+#include "filters/pipeline/pipeline_sizes.h"
 
 namespace kel {
 

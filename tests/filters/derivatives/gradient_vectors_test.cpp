@@ -1,8 +1,8 @@
-#include "filters/gradient_vectors.h"
+#include "filters/derivatives/gradient_vectors.h"
 
 #include "derivative_reference.h"
-#include "filters/arctangent.h"
-#include "filters/magnitude.h"
+#include "filters/derivatives/arctangent.h"
+#include "filters/derivatives/magnitude.h"
 
 namespace kel {
 namespace {

@@ -1,5 +1,5 @@
 // How much work memory the filters along rows take.
-#include "filters/pipeline_sizes.h"
+#include "filters/pipeline/pipeline_sizes.h"
 #include "kelcv/filters.h"
 
 using namespace kel;

@@ -1,6 +1,6 @@
-#include "filters/derivatives.h"
+#include "filters/derivatives/derivatives.h"
 
-#include "filters/gradient_vectors.h"
+#include "filters/derivatives/gradient_vectors.h"
 #include "support.h"
 
 using namespace kel;

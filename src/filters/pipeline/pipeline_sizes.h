@@ -7,10 +7,9 @@
 #include <cstdint>
 
 #include "core/rows.h"
+#include "core/scratch.h"
 
 namespace kel {
-
-inline int64_t roundUp(int64_t n, int64_t multiple) { return (n + multiple - 1) / multiple * multiple; }
 
 // Row stages depend on the kernel only.
 inline int64_t RowPipelineBufferSize_16s_C1R(int64_t kernelSize) { return 48 * kernelSize + 112; }

@@ -14,8 +14,8 @@
 
 #include "core/rows.h"
 #include "core/simd.h"
-#include "filters/derivatives.h"
-#include "filters/row_pieces.h"
+#include "filters/derivatives/derivatives.h"
+#include "filters/derivatives/row_pieces.h"
 
 namespace kel {
 

@@ -12,9 +12,9 @@
 
 #include "core/rows.h"
 #include "core/simd.h"
-#include "filters/low_precision.h"
-#include "filters/pipeline_sizes.h"
-#include "filters/weighted_sums.h"
+#include "filters/pipeline/low_precision.h"
+#include "filters/pipeline/pipeline_sizes.h"
+#include "filters/pipeline/weighted_sums.h"
 #include "kelcv/filters.h"
 
 namespace kel {

@@ -1,4 +1,4 @@
-#include "filters/box_mean.h"
+#include "filters/box/box_mean.h"
 
 #include <algorithm>
 #include <vector>

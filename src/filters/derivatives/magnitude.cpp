@@ -1,4 +1,4 @@
-#include "filters/magnitude.h"
+#include "filters/derivatives/magnitude.h"
 
 #include <algorithm>
 

@@ -1,12 +1,12 @@
-#include "filters/box_mean.h"
+#include "filters/box/box_mean.h"
 
 #include <algorithm>
 
 #include "core/border/extend.h"
 #include "core/memory.h"
 #include "core/scratch.h"
-#include "filters/box_row_sums.h"
-#include "filters/pipeline_sizes.h"
+#include "filters/box/box_row_sums.h"
+#include "filters/pipeline/pipeline_sizes.h"
 
 namespace kel {
 namespace {

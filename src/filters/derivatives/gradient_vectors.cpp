@@ -1,10 +1,10 @@
-#include "filters/gradient_vectors.h"
+#include "filters/derivatives/gradient_vectors.h"
 
 #include <cmath>
 
-#include "filters/arctangent.h"
-#include "filters/derivative_rows.h"
-#include "filters/magnitude.h"
+#include "filters/derivatives/arctangent.h"
+#include "filters/derivatives/derivative_rows.h"
+#include "filters/derivatives/magnitude.h"
 
 namespace kel {
 namespace {

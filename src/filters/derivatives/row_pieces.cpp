@@ -1,4 +1,4 @@
-#include "filters/row_pieces.h"
+#include "filters/derivatives/row_pieces.h"
 
 #include <initializer_list>
 

@@ -5,7 +5,7 @@
 // atan2(dy, dx). An output that is not wanted is null. The norm is only looked at if the magnitude is wanted.
 #pragma once
 
-#include "filters/derivatives.h"
+#include "filters/derivatives/derivatives.h"
 
 namespace kel {
 

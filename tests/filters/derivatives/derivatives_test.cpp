@@ -1,4 +1,4 @@
-#include "filters/derivatives.h"
+#include "filters/derivatives/derivatives.h"
 
 #include "derivative_reference.h"
 

@@ -2,10 +2,10 @@
 //
 // To filter a row is to filter the columns of an image whose rows are all this row, each shifted by a pixel
 // more: so the arithmetic is that of the column filters.
-#include "filters/low_precision.h"
+#include "filters/pipeline/low_precision.h"
 
 #include "core/scratch.h"
-#include "filters/row_pipeline.h"
+#include "filters/pipeline/row_pipeline.h"
 #include "kelcv/filters.h"
 
 namespace kel {

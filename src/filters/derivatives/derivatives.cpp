@@ -1,7 +1,7 @@
-#include "filters/derivatives.h"
+#include "filters/derivatives/derivatives.h"
 
-#include "filters/derivative_rows.h"
-#include "filters/pipeline_sizes.h"
+#include "filters/derivatives/derivative_rows.h"
+#include "filters/pipeline/pipeline_sizes.h"
 
 namespace kel {
 namespace {

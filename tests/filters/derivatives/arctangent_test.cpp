@@ -1,4 +1,4 @@
-#include "filters/arctangent.h"
+#include "filters/derivatives/arctangent.h"
 
 #include <bit>
 

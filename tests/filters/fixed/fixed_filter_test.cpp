@@ -1,4 +1,4 @@
-#include "filters/fixed_filter.h"
+#include "filters/fixed/fixed_filter.h"
 
 #include <vector>
 

@@ -1,4 +1,4 @@
-#include "filters/magnitude.h"
+#include "filters/derivatives/magnitude.h"
 
 #include "core/square_root.h"
 #include "support/image.h"

@@ -1,4 +1,4 @@
-#include "filters/fixed_filter.h"
+#include "filters/fixed/fixed_filter.h"
 #include "kelcv/filters.h"
 
 KelResult keliFilterLowpassBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
