@@ -14,6 +14,7 @@
 
 #include "kelcv/analysis.h"
 #include "kelcv/filters.h"
+#include "kelcv/morphology.h"
 #include "kelcv/pyramids.h"
 #include "kelcv/statistics.h"
 
