@@ -12,6 +12,100 @@
 extern "C" {
 #endif
 
+/* --- Dilation and erosion ---
+
+   First ask for the sizes of the record and of the work buffer, then build the record from a mask; after that it
+   serves any number of calls, for images of any type. The buffer must be as large as the query for the image's type
+   says, for a region at least as large. Pixels beyond the region repeat the edge (kelBorderReplicate), mirror
+   the region (kelBorderMirror), are borderValue (kelBorderConst), never win (kelBorderDefault), or are read from
+   memory, as far as the mask reaches. A mask without members copies the image, every other one needs a destination
+   apart from the source. */
+
+/* A mask ready for use. It points into itself: don't move it. */
+typedef struct KelMorphSpec KelMorphSpec;
+
+KELCV_API KelResult keliMorphologyBorderGetSize_8u_C1R(KelSize roiSize, KelSize maskSize, int* pSpecSize,
+                                                       int* pBufferSize);
+KELCV_API KelResult keliMorphologyBorderGetSize_8u_C3R(KelSize roiSize, KelSize maskSize, int* pSpecSize,
+                                                       int* pBufferSize);
+KELCV_API KelResult keliMorphologyBorderGetSize_8u_C4R(KelSize roiSize, KelSize maskSize, int* pSpecSize,
+                                                       int* pBufferSize);
+KELCV_API KelResult keliMorphologyBorderGetSize_16u_C1R(KelSize roiSize, KelSize maskSize, int* pSpecSize,
+                                                        int* pBufferSize);
+KELCV_API KelResult keliMorphologyBorderGetSize_16s_C1R(KelSize roiSize, KelSize maskSize, int* pSpecSize,
+                                                        int* pBufferSize);
+KELCV_API KelResult keliMorphologyBorderGetSize_32f_C1R(KelSize roiSize, KelSize maskSize, int* pSpecSize,
+                                                        int* pBufferSize);
+KELCV_API KelResult keliMorphologyBorderGetSize_32f_C3R(KelSize roiSize, KelSize maskSize, int* pSpecSize,
+                                                        int* pBufferSize);
+KELCV_API KelResult keliMorphologyBorderGetSize_32f_C4R(KelSize roiSize, KelSize maskSize, int* pSpecSize,
+                                                        int* pBufferSize);
+KELCV_API KelResult keliMorphologyBorderInit_8u_C1R(KelSize roiSize, const uint8_t* pMask, KelSize maskSize,
+                                                    KelMorphSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphologyBorderInit_8u_C3R(KelSize roiSize, const uint8_t* pMask, KelSize maskSize,
+                                                    KelMorphSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphologyBorderInit_8u_C4R(KelSize roiSize, const uint8_t* pMask, KelSize maskSize,
+                                                    KelMorphSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphologyBorderInit_16u_C1R(KelSize roiSize, const uint8_t* pMask, KelSize maskSize,
+                                                     KelMorphSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphologyBorderInit_16s_C1R(KelSize roiSize, const uint8_t* pMask, KelSize maskSize,
+                                                     KelMorphSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphologyBorderInit_32f_C1R(KelSize roiSize, const uint8_t* pMask, KelSize maskSize,
+                                                     KelMorphSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphologyBorderInit_32f_C3R(KelSize roiSize, const uint8_t* pMask, KelSize maskSize,
+                                                     KelMorphSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphologyBorderInit_32f_C4R(KelSize roiSize, const uint8_t* pMask, KelSize maskSize,
+                                                     KelMorphSpec* pSpec, uint8_t* pBuffer);
+
+KELCV_API KelResult keliDilateBorder_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
+                                            KelSize roiSize, KelBorderKind borderType, uint8_t borderValue,
+                                            const KelMorphSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliDilateBorder_8u_C3R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
+                                            KelSize roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                            const KelMorphSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliDilateBorder_8u_C4R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
+                                            KelSize roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                            const KelMorphSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliDilateBorder_16u_C1R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep,
+                                             KelSize roiSize, KelBorderKind borderType, uint16_t borderValue,
+                                             const KelMorphSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliDilateBorder_16s_C1R(const int16_t* pSrc, int srcStep, int16_t* pDst, int dstStep,
+                                             KelSize roiSize, KelBorderKind borderType, int16_t borderValue,
+                                             const KelMorphSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliDilateBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
+                                             KelBorderKind borderType, float borderValue, const KelMorphSpec* pSpec,
+                                             uint8_t* pBuffer);
+KELCV_API KelResult keliDilateBorder_32f_C3R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
+                                             KelBorderKind borderType, const float* pBorderValue,
+                                             const KelMorphSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliDilateBorder_32f_C4R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
+                                             KelBorderKind borderType, const float* pBorderValue,
+                                             const KelMorphSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliErodeBorder_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
+                                           KelSize roiSize, KelBorderKind borderType, uint8_t borderValue,
+                                           const KelMorphSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliErodeBorder_8u_C3R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
+                                           KelSize roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                           const KelMorphSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliErodeBorder_8u_C4R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
+                                           KelSize roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                           const KelMorphSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliErodeBorder_16u_C1R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep,
+                                            KelSize roiSize, KelBorderKind borderType, uint16_t borderValue,
+                                            const KelMorphSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliErodeBorder_16s_C1R(const int16_t* pSrc, int srcStep, int16_t* pDst, int dstStep,
+                                            KelSize roiSize, KelBorderKind borderType, int16_t borderValue,
+                                            const KelMorphSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliErodeBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
+                                            KelBorderKind borderType, float borderValue, const KelMorphSpec* pSpec,
+                                            uint8_t* pBuffer);
+KELCV_API KelResult keliErodeBorder_32f_C3R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
+                                            KelBorderKind borderType, const float* pBorderValue,
+                                            const KelMorphSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliErodeBorder_32f_C4R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
+                                            KelBorderKind borderType, const float* pBorderValue,
+                                            const KelMorphSpec* pSpec, uint8_t* pBuffer);
+
 /* --- Images of one bit for each pixel ---
 
    Eight pixels to a byte, the first in the lowest bit. The first pixel of a row lies `bitOffset` bits after the

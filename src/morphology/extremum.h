@@ -1,0 +1,104 @@
+// The arithmetic of dilation and erosion: extrema of rows, taken element by element.
+#pragma once
+
+#include <algorithm>
+#include <limits>
+
+#include "core/rows.h"
+#include "core/simd.h"
+#include "morphology/morphology.h"
+
+namespace kel {
+
+// Of two floats that are equal or of which one is NaN, the second.
+template <Op op, class V> V extremum(V a, V b) {
+  if constexpr (std::is_arithmetic_v<V>)
+    return (op == Op::Dilate ? a > b : a < b) ? a : b;
+  else
+    return op == Op::Dilate ? maximum(a, b) : minimum(a, b);
+}
+
+// The value that never wins; for floats the largest or smallest finite one.
+template <class T, Op op>
+inline constexpr T kNeutral = op == Op::Dilate ? std::numeric_limits<T>::lowest() : std::numeric_limits<T>::max();
+
+// out[x] = the extremum of what the added rows hold at x, taken in their order: floats can tell. With `startNeutral`
+// even infinite floats lose against the neutral value.
+//
+// Instead of a short last vector there is one that overlaps the one before, since an extremum does not change when a
+// value is taken twice. Rows may lie in `out` or behind it: they are read there before they are overwritten.
+template <class T, Op op> class ExtremumOfRows {
+ public:
+  ExtremumOfRows(Anywhere<T>* out, int64_t length, bool startNeutral = false)
+      : out_(out), length_(length), startNeutral_(startNeutral) {}
+
+  ExtremumOfRows& add(const Anywhere<T>* row) {
+    if (count_ == kMost) {
+      write();
+      rows_[0] = out_;
+      count_ = 1;
+      startNeutral_ = false;
+    }
+    rows_[count_++] = row;
+    return *this;
+  }
+
+  void write() const {
+    if (count_ > 5 || (startNeutral_ && std::is_floating_point_v<T>)) return run<0>();
+    if (count_ == 1) return run<1>();
+    if (count_ == 2) return run<2>();
+    if (count_ == 3) return run<3>();
+    if (count_ == 4) return run<4>();
+    return run<5>();
+  }
+
+ private:
+  static constexpr int kMost = 64;
+
+  template <int Count> [[gnu::noinline]] void run() const {  // Count 0: any number of rows
+    constexpr int lanes = laneCount<T>;
+    const int count = Count ? Count : count_;
+    const Anywhere<T>* rows[kMost];
+    std::copy_n(rows_, count, rows);
+    Anywhere<T>* const out = out_;
+    const int64_t length = length_;
+    T start = kNeutral<T, op>;
+    if (std::is_floating_point_v<T> && !startNeutral_) start *= 2;  // infinite
+
+    const auto take = [&]<int Vectors, class V>(std::integral_constant<int, Vectors>, V first, int64_t x) {
+      struct {
+        V v[Vectors];
+      } block;
+      constexpr int size = sizeof(V) / sizeof(T);
+      for (int k = 0; k < Vectors; ++k) block.v[k] = load<V>(rows[0] + x + k * size);
+      if (Count == 0) {
+        for (int k = 0; k < Vectors; ++k) block.v[k] = extremum<op>(first, block.v[k]);
+      }
+      for (int i = 1; i < count; ++i) {
+        for (int k = 0; k < Vectors; ++k) block.v[k] = extremum<op>(block.v[k], load<V>(rows[i] + x + k * size));
+      }
+      return block;
+    };
+    constexpr std::integral_constant<int, 4> four;
+    constexpr std::integral_constant<int, 1> one;
+
+    int64_t x = 0;
+    if (length < lanes) {
+      for (; x < length; ++x) store(out + x, take(one, start, x));
+      return;
+    }
+    const Lanes<T> first = spread(start);
+    const auto last = take(one, first, length - lanes);
+    for (; x + 4 * lanes <= length; x += 4 * lanes) store(out + x, take(four, first, x));
+    for (; x + lanes <= length; x += lanes) store(out + x, take(one, first, x));
+    store(out + length - lanes, last);
+  }
+
+  const Anywhere<T>* rows_[kMost];
+  int count_ = 0;
+  Anywhere<T>* out_;
+  int64_t length_;
+  bool startNeutral_;
+};
+
+}  // namespace kel
