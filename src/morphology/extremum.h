@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 
 #include "core/rows.h"
@@ -21,6 +22,10 @@ template <Op op, class V> V extremum(V a, V b) {
 // The value that never wins; for floats the largest or smallest finite one.
 template <class T, Op op>
 inline constexpr T kNeutral = op == Op::Dilate ? std::numeric_limits<T>::lowest() : std::numeric_limits<T>::max();
+
+// The value that loses against all others, infinite ones too.
+template <class T, Op op>
+inline constexpr T kLoser = std::is_integral_v<T> ? kNeutral<T, op> : T(op == Op::Dilate ? -INFINITY : INFINITY);
 
 // out[x] = the extremum of what the added rows hold at x, taken in their order: floats can tell. With `startNeutral`
 // even infinite floats lose against the neutral value.
@@ -62,36 +67,38 @@ template <class T, Op op> class ExtremumOfRows {
     std::copy_n(rows_, count, rows);
     Anywhere<T>* const out = out_;
     const int64_t length = length_;
-    T start = kNeutral<T, op>;
-    if (std::is_floating_point_v<T> && !startNeutral_) start *= 2;  // infinite
+    const T start = startNeutral_ ? kNeutral<T, op> : kLoser<T, op>;
 
-    const auto take = [&]<int Vectors, class V>(std::integral_constant<int, Vectors>, V first, int64_t x) {
-      struct {
-        V v[Vectors];
-      } block;
+    const auto take = [&]<class V, int blocks>(V(&v)[blocks], int64_t x) {
       constexpr int size = sizeof(V) / sizeof(T);
-      for (int k = 0; k < Vectors; ++k) block.v[k] = load<V>(rows[0] + x + k * size);
-      if (Count == 0) {
-        for (int k = 0; k < Vectors; ++k) block.v[k] = extremum<op>(first, block.v[k]);
+      for (int k = 0; k < blocks; ++k) v[k] = load<V>(rows[0] + x + k * size);
+      if constexpr (Count == 0) {
+        for (int k = 0; k < blocks; ++k) v[k] = extremum<op>(V(V{} + start), v[k]);
       }
       for (int i = 1; i < count; ++i) {
-        for (int k = 0; k < Vectors; ++k) block.v[k] = extremum<op>(block.v[k], load<V>(rows[i] + x + k * size));
+        for (int k = 0; k < blocks; ++k) v[k] = extremum<op>(v[k], load<V>(rows[i] + x + k * size));
       }
-      return block;
     };
-    constexpr std::integral_constant<int, 4> four;
-    constexpr std::integral_constant<int, 1> one;
 
     int64_t x = 0;
     if (length < lanes) {
-      for (; x < length; ++x) store(out + x, take(one, start, x));
+      for (T v[1]; x < length; ++x) {
+        take(v, x);
+        store(out + x, v[0]);
+      }
       return;
     }
-    const Lanes<T> first = spread(start);
-    const auto last = take(one, first, length - lanes);
-    for (; x + 4 * lanes <= length; x += 4 * lanes) store(out + x, take(four, first, x));
-    for (; x + lanes <= length; x += lanes) store(out + x, take(one, first, x));
-    store(out + length - lanes, last);
+    Lanes<T> last[1], v[4];
+    take(last, length - lanes);
+    for (; x + 4 * lanes <= length; x += 4 * lanes) {
+      take(v, x);
+      for (int k = 0; k < 4; ++k) store(out + x + k * lanes, v[k]);
+    }
+    for (Lanes<T> one[1]; x + lanes <= length; x += lanes) {
+      take(one, x);
+      store(out + x, one[0]);
+    }
+    store(out + length - lanes, last[0]);
   }
 
   const Anywhere<T>* rows_[kMost];

@@ -1,11 +1,57 @@
 #include "morphology/flat.h"
 
+#include <bit>
+
 #include "core/border/extend.h"
 #include "core/scratch.h"
 #include "morphology/extremum.h"
+#include "morphology/square3.h"
 
 namespace kel {
 namespace {
+
+// The different columns of a mask. Those that select the same rows share their extrema, and one that selects all rows
+// of another and some more builds on that one's.
+struct ColumnPlan {
+  static constexpr int kMost = 64;  // rows, columns and kinds
+
+  int kinds = 0, steps = 0, members = 0;
+  uint64_t added[kMost];  // the rows of each kind that its base does not have; bit j is row j
+  int base[kMost];        // an earlier kind, or -1
+  int kindOf[kMost];      // of each column; -1 if it is empty
+
+  explicit ColumnPlan(const MorphMask& mask) {
+    const int width = int(mask.right - mask.left), height = int(mask.bottom - mask.top);
+    uint64_t columns[kMost] = {}, known[kMost];
+    for (int i = 0; i < width; ++i) {
+      for (int j = 0; j < height; ++j) {
+        const bool isMember = mask.grid[(mask.top + j) * mask.size.width + mask.left + i] != 0;
+        columns[i] |= uint64_t(isMember) << j;
+        members += isMember;
+      }
+      kindOf[i] = -1;
+      steps += columns[i] != 0;
+    }
+    for (int count = 1; count <= height; ++count) {
+      for (int i = 0; i < width; ++i) {
+        if (std::popcount(columns[i]) != count) continue;
+        int k = 0;
+        while (k < kinds && known[k] != columns[i]) ++k;
+        kindOf[i] = k;
+        if (k < kinds) continue;
+        known[kinds] = columns[i];
+        base[kinds] = -1;
+        for (int b = 0; b < kinds; ++b) {
+          if ((known[b] & ~columns[i]) == 0) base[kinds] = b;
+        }
+        added[kinds] = base[kinds] < 0 ? columns[i] : columns[i] & ~known[base[kinds]];
+        steps += 1 + std::popcount(added[kinds]);
+        ++kinds;
+      }
+    }
+  }
+  static bool fits(const MorphMask& mask) { return mask.right - mask.left <= kMost && mask.bottom - mask.top <= kMost; }
+};
 
 template <class T, int Channels, Op op> class Filter {
  public:
@@ -23,7 +69,17 @@ template <class T, int Channels, Op op> class Filter {
 
   void run() {
     if (mask_.copies()) return copy();
-    if (std::is_floating_point_v<T> && mask_.isRectangle() && mask_.size.height > 1) return byRowsInOrder();
+    const bool isSquare3 = mask_.isRectangle() && mask_.size.width == 3 && mask_.size.height == 3;
+    if (std::is_integral_v<T> || isSquare3) {
+      const bool isLarge = size_.width * Channels >= Square3<T, Channels, op>::shortest && size_.height >= 2;
+      if (isSquare3 && isLarge) return bySquares3();
+      if (mask_.isSolid) return byRectangle();
+      if (ColumnPlan::fits(mask_)) {
+        const ColumnPlan plan(mask_);
+        if (plan.steps < plan.members && plan.kinds <= mask_.size.height) return byColumns(plan);
+      }
+    }
+    if (mask_.isRectangle() && mask_.size.height > 1) return byRowsInOrder();
     return byMembers();
   }
 
@@ -47,6 +103,124 @@ template <class T, int Channels, Op op> class Filter {
                               value_};
     extendImage<kPixelSize>(image, -reach_.width, y, {size_.width + 2 * reach_.width, 1},
                             {reinterpret_cast<uint8_t*>(out), 0});
+  }
+
+  // What follows takes the extrema down the columns first, straight from the image, and then along the row of them.
+  // Only there the left and right border is made: that of a row of extrema is the same as the extrema of the border.
+
+  // Finds the columns of the source that lie in memory, as far as the mask reaches.
+  void prepareColumns() {
+    const int64_t reach = reach_.width * Channels;
+    firstColumn_ = border_.left ? 0 : reach;
+    columns_ = extended_ - firstColumn_ - (border_.right ? 0 : reach);
+    if (border_.kind == kelBorderConst && reach_.height > 0) {
+      constant_ = takeRow();
+      fillPixels<kPixelSize>(value_, constant_, columns_ / Channels);
+    }
+  }
+  Row takeRow() { return anywhere(scratch_.take<T>(extended_)); }
+
+  // Row y of the image continued at its top and bottom.
+  const Anywhere<T>* sourceRow(int64_t y) const {
+    const int64_t from = borderIndex(y, size_.height, border_.kind, border_.top, border_.bottom);
+    return from == kBorderValue ? constant_ : source_[from] - (reach_.width * Channels - firstColumn_);
+  }
+
+  // Makes the ends of a row of extrema.
+  void extendEnds(Row row) const {
+    const int64_t reach = reach_.width;
+    extendRow<kPixelSize>(row + reach * Channels, size_.width, border_, value_, -reach, size_.width + 2 * reach, row);
+  }
+
+  // Windows along a row: in steps, each of which takes up to five neighbouring windows together. Overwrites the row.
+  void writeWindows(Row row, int64_t width, Row out) const {
+    int64_t length = (size_.width + width - 1) * Channels, covered = 1;
+    for (; width > 5 * covered; covered *= 5) {
+      length -= 4 * covered * Channels;
+      Extremum wider(row, length);
+      for (int i = 0; i < 5; ++i) wider.add(row + i * covered * Channels);
+      wider.write();
+    }
+    Extremum window(out, size_.width * Channels);
+    for (int64_t i = 0; i < width - covered; i += covered) window.add(row + i * Channels);
+    window.add(row + (width - covered) * Channels).write();
+  }
+
+  void bySquares3() {
+    prepareColumns();
+    const auto row = [&](int64_t y) { return sourceRow(y) + Channels - firstColumn_; };  // from its first pixel on
+    for (int64_t y = 0; y < size_.height; y += 2) {
+      y = std::min(y, size_.height - 2);  // the last of an odd number of rows is done with the one before it
+      const Square3<T, Channels, op> squares{{row(y - 1), row(y), row(y + 1), row(y + 2)},
+                                             {destination_[y], destination_[y + 1]}};
+      squares.write(size_.width * Channels, border_, constant_);
+    }
+  }
+
+  void byRectangle() {
+    const int64_t width = mask_.right - mask_.left, height = mask_.bottom - mask_.top;
+    const int64_t above = reach_.height - mask_.top;
+    prepareColumns();
+    const auto finish = [&](Row row, int64_t y) {
+      extendEnds(row);
+      writeWindows(row + mask_.left * Channels, width, destination_[y]);
+    };
+
+    if (height <= 5) {
+      const Row extrema = takeRow();
+      for (int64_t y = 0; y < size_.height; ++y) {
+        Extremum window(extrema + firstColumn_, columns_);
+        for (int64_t j = 0; j < height; ++j) window.add(sourceRow(y - above + j));
+        window.write();
+        finish(extrema, y);
+      }
+      return;
+    }
+
+    // In blocks of as many rows as a window has, each window is the end of one block and the beginning of the next.
+    // Then three comparisons are enough, however high it is.
+    const Row ends = anywhere(scratch_.take<T>(std::min(height, size_.height) * extended_)), beginning = takeRow();
+    for (int64_t block = 0; block < size_.height; block += height) {
+      const int64_t top = block - above, last = std::min(height, size_.height - block) - 1;
+      const auto end = [&](int64_t j) { return ends + j * extended_; };
+      Extremum whole(end(last) + firstColumn_, columns_);
+      for (int64_t j = last; j < height; ++j) whole.add(sourceRow(top + j));
+      whole.write();
+      for (int64_t j = last - 1; j >= 0; --j) {
+        Extremum(end(j) + firstColumn_, columns_).add(end(j + 1) + firstColumn_).add(sourceRow(top + j)).write();
+      }
+      finish(end(0), block);
+      for (int64_t j = 1; j <= last; ++j) {
+        Extremum longer(beginning, columns_);
+        if (j > 1) longer.add(beginning);
+        longer.add(sourceRow(top + height + j - 1)).write();
+        Extremum(end(j) + firstColumn_, columns_).add(end(j) + firstColumn_).add(beginning).write();
+        finish(end(j), block + j);
+      }
+    }
+  }
+
+  void byColumns(const ColumnPlan& plan) {
+    prepareColumns();
+    const Row rows = anywhere(scratch_.take<T>(plan.kinds * extended_));
+    const auto extrema = [&](int kind) { return rows + kind * extended_; };
+    for (int64_t y = 0; y < size_.height; ++y) {
+      for (int k = 0; k < plan.kinds; ++k) {
+        Extremum column(extrema(k) + firstColumn_, columns_);
+        if (plan.base[k] >= 0) column.add(extrema(plan.base[k]) + firstColumn_);
+        for (uint64_t rest = plan.added[k]; rest; rest &= rest - 1) {
+          column.add(sourceRow(y + mask_.top + std::countr_zero(rest) - reach_.height));
+        }
+        column.write();
+      }
+      for (int k = 0; k < plan.kinds; ++k) extendEnds(extrema(k));
+      Extremum window(destination_[y], size_.width * Channels);
+      for (int64_t i = mask_.left; i < mask_.right; ++i) {
+        const int kind = plan.kindOf[i - mask_.left];
+        if (kind >= 0) window.add(extrema(kind) + i * Channels);
+      }
+      window.write();
+    }
   }
 
   // Any mask, one member after the other.
@@ -108,6 +282,10 @@ template <class T, int Channels, Op op> class Filter {
   const KelSizeL reach_;
   const int64_t extended_;  // elements of a row with all that the mask reaches beyond its ends
   Scratch scratch_;
+
+  // Filters that begin with the columns need these.
+  int64_t firstColumn_, columns_;  // elements of such rows that come from memory
+  Row constant_;                   // a row of a constant border
 };
 
 }  // namespace

@@ -40,7 +40,7 @@ template <class T, class Value> void check(const Exports<T, Value>& exports, con
     for (const int width : widths) {
       for (const int height : heights) {
         for (const int kind : kinds) {
-          if (++run % (test::kSanitized ? 37 : 7)) continue;
+          if (++run % (test::kSanitized ? 37 : 1)) continue;
           const int sides = kind == 0 ? 240 : int(run * 7 % 16) * 16;
           const auto trace = testing::Message()
                              << name << " " << width << " x " << height << ", border " << (kind | sides) << ", mask "
