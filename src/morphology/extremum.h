@@ -108,4 +108,59 @@ template <class T, Op op> class ExtremumOfRows {
   bool startNeutral_;
 };
 
+// Extrema of `count` neighbouring windows of `height` rows each, height >= count: out[j * stride + x] is that of what
+// rows[j] to rows[j + height - 1] hold at x. Each of these windows begins above row number `count` and ends below it,
+// and both parts grow row by row: three comparisons for each result, however high the windows are.
+template <class T, Op op>
+void writeWindowsDown(const Anywhere<T>* const* rows, int64_t height, int64_t count, Anywhere<T>* out, int64_t stride,
+                      int64_t length) {
+  const auto take = [=]<class V, int blocks>(V(&v)[blocks], int64_t x) {
+    constexpr int size = sizeof(V) / sizeof(T);
+    const auto add = [&](const Anywhere<T>* row) {
+      for (int k = 0; k < blocks; ++k) v[k] = extremum<op>(v[k], load<V>(row + x + k * size));
+    };
+    for (int k = 0; k < blocks; ++k) v[k] = load<V>(rows[height - 1] + x + k * size);
+    for (int64_t j = height - 2; j >= count; --j) add(rows[j]);
+    for (int64_t j = count - 1; j >= 0; --j) {
+      if (j < height - 1) add(rows[j]);
+      for (int k = 0; k < blocks; ++k) store(out + j * stride + x + k * size, v[k]);
+    }
+    for (int64_t j = 1; j < count; ++j) {
+      Anywhere<T>* const result = out + j * stride + x;
+      if (j == 1) {
+        for (int k = 0; k < blocks; ++k) v[k] = load<V>(rows[height] + x + k * size);
+      } else {
+        add(rows[height + j - 1]);
+      }
+      for (int k = 0; k < blocks; ++k) {
+        store(result + k * size, extremum<op>(load<V>(result + k * size), v[k]));
+      }
+    }
+  };
+  constexpr int lanes = laneCount<T>;
+  int64_t x = 0;
+  for (Lanes<T> v[4]; x + 4 * lanes <= length; x += 4 * lanes) take(v, x);
+  for (Lanes<T> v[1]; x < length && length >= lanes; x += lanes) take(v, std::min(x, length - lanes));
+  for (T v[1]; x < length; ++x) take(v, x);
+}
+
+// Makes of each element the extremum of 2^Times of them, Distance elements apart. Goes from right to left, so that what
+// comes next is still in registers, and in whole vectors: there must be room for another one behind the row.
+template <class T, Op op, int Distance, int Times> void doubleWindows(Anywhere<T>* row, int64_t length) {
+  using V = Lanes<T>;
+  constexpr int lanes = laneCount<T>;
+  V next[Times] = {};
+  for (int64_t x = (length - 1) / lanes * lanes; x >= 0; x -= lanes) {
+    V v = load<V>(row + x);
+    const auto widen = [&]<int step>(std::integral_constant<int, step>) {
+      const V wider = extremum<op>(v, joined<(Distance << step)>(v, next[step]));
+      next[step] = v;
+      v = wider;
+    };
+    [&]<int... steps>(std::integer_sequence<int, steps...>) { (widen(std::integral_constant<int, steps>()), ...); }
+    (std::make_integer_sequence<int, Times>());
+    store(row + x, v);
+  }
+}
+
 }  // namespace kel

@@ -132,9 +132,20 @@ template <class T, int Channels, Op op> class Filter {
     extendRow<kPixelSize>(row + reach * Channels, size_.width, border_, value_, -reach, size_.width + 2 * reach, row);
   }
 
-  // Windows along a row: in steps, each of which takes up to five neighbouring windows together. Overwrites the row.
+  // Windows along a row of extrema, which is overwritten: first they double, then a few of them cover the whole width.
   void writeWindows(Row row, int64_t width, Row out) const {
     int64_t length = (size_.width + width - 1) * Channels, covered = 1;
+    if constexpr (std::is_integral_v<T>) {
+      const int times =
+          std::min<int>(std::bit_width(uint64_t(width)) - 1, std::bit_width(unsigned(laneCount<T> / Channels)));
+      if (times == 2) doubleWindows<T, op, Channels, 2>(row, length);
+      if (times == 3) doubleWindows<T, op, Channels, 3>(row, length);
+      if constexpr (Channels == 1) {
+        if (times > 3) doubleWindows<T, op, 1, 4>(row, length);
+      }
+      if (times > 1) covered = 1 << std::min(times, 4);
+      length -= (covered - 1) * Channels;
+    }
     for (; width > 5 * covered; covered *= 5) {
       length -= 4 * covered * Channels;
       Extremum wider(row, length);
@@ -159,43 +170,19 @@ template <class T, int Channels, Op op> class Filter {
 
   void byRectangle() {
     const int64_t width = mask_.right - mask_.left, height = mask_.bottom - mask_.top;
-    const int64_t above = reach_.height - mask_.top;
     prepareColumns();
-    const auto finish = [&](Row row, int64_t y) {
-      extendEnds(row);
-      writeWindows(row + mask_.left * Channels, width, destination_[y]);
-    };
-
-    if (height <= 5) {
-      const Row extrema = takeRow();
-      for (int64_t y = 0; y < size_.height; ++y) {
-        Extremum window(extrema + firstColumn_, columns_);
-        for (int64_t j = 0; j < height; ++j) window.add(sourceRow(y - above + j));
-        window.write();
-        finish(extrema, y);
-      }
-      return;
-    }
-
-    // In blocks of as many rows as a window has, each window is the end of one block and the beginning of the next.
-    // Then three comparisons are enough, however high it is.
-    const Row ends = anywhere(scratch_.take<T>(std::min(height, size_.height) * extended_)), beginning = takeRow();
-    for (int64_t block = 0; block < size_.height; block += height) {
-      const int64_t top = block - above, last = std::min(height, size_.height - block) - 1;
-      const auto end = [&](int64_t j) { return ends + j * extended_; };
-      Extremum whole(end(last) + firstColumn_, columns_);
-      for (int64_t j = last; j < height; ++j) whole.add(sourceRow(top + j));
-      whole.write();
-      for (int64_t j = last - 1; j >= 0; --j) {
-        Extremum(end(j) + firstColumn_, columns_).add(end(j + 1) + firstColumn_).add(sourceRow(top + j)).write();
-      }
-      finish(end(0), block);
-      for (int64_t j = 1; j <= last; ++j) {
-        Extremum longer(beginning, columns_);
-        if (j > 1) longer.add(beginning);
-        longer.add(sourceRow(top + height + j - 1)).write();
-        Extremum(end(j) + firstColumn_, columns_).add(end(j) + firstColumn_).add(beginning).write();
-        finish(end(j), block + j);
+    const int64_t most = std::min(height, size_.height);
+    auto* const rows = scratch_.take<const Anywhere<T>*>(height + most - 1);
+    const int64_t stride = roundUp(extended_, laneCount<T>);
+    const Row extrema = anywhere(scratch_.take<T>(most * stride + laneCount<T>));
+    for (int64_t y = 0; y < size_.height; y += most) {
+      const int64_t count = std::min(most, size_.height - y);
+      for (int64_t j = 0; j < height + count - 1; ++j) rows[j] = sourceRow(y + j + mask_.top - reach_.height);
+      writeWindowsDown<T, op>(rows, height, count, extrema + firstColumn_, stride, columns_);
+      for (int64_t j = count - 1; j >= 0; --j) {  // upwards, since vectors reach into the row below
+        const Row row = extrema + j * stride;
+        extendEnds(row);
+        writeWindows(row + mask_.left * Channels, width, destination_[y + j]);
       }
     }
   }
