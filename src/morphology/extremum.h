@@ -108,6 +108,16 @@ template <class T, Op op> class ExtremumOfRows {
   bool startNeutral_;
 };
 
+// Calls take(v, x) for all elements x of a row, where v is an array of as many vectors as are done at once, or of one
+// value in short rows. The last vector may overlap the one before.
+template <class T, class Take> void forStrips(int64_t length, Take take) {
+  constexpr int lanes = laneCount<T>;
+  int64_t x = 0;
+  for (Lanes<T> v[4]; x + 4 * lanes <= length; x += 4 * lanes) take(v, x);
+  for (Lanes<T> v[1]; x < length && length >= lanes; x += lanes) take(v, std::min(x, length - lanes));
+  for (T v[1]; x < length; ++x) take(v, x);
+}
+
 // Extrema of `count` neighbouring windows of `height` rows each, height >= count: out[j * stride + x] is that of what
 // rows[j] to rows[j + height - 1] hold at x. Each of these windows begins above row number `count` and ends below it,
 // and both parts grow row by row: three comparisons for each result, however high the windows are.
@@ -137,11 +147,7 @@ void writeWindowsDown(const Anywhere<T>* const* rows, int64_t height, int64_t co
       }
     }
   };
-  constexpr int lanes = laneCount<T>;
-  int64_t x = 0;
-  for (Lanes<T> v[4]; x + 4 * lanes <= length; x += 4 * lanes) take(v, x);
-  for (Lanes<T> v[1]; x < length && length >= lanes; x += lanes) take(v, std::min(x, length - lanes));
-  for (T v[1]; x < length; ++x) take(v, x);
+  forStrips<T>(length, take);
 }
 
 // Makes of each element the extremum of 2^Times of them, Distance elements apart. Goes from right to left, so that what

@@ -114,11 +114,19 @@ template <class T, int Channels, Op op> class Filter {
     firstColumn_ = border_.left ? 0 : reach;
     columns_ = extended_ - firstColumn_ - (border_.right ? 0 : reach);
     if (border_.kind == kelBorderConst && reach_.height > 0) {
-      constant_ = takeRow();
+      constant_ = anywhere(scratch_.take<T>(columns_));
       fillPixels<kPixelSize>(value_, constant_, columns_ / Channels);
     }
   }
-  Row takeRow() { return anywhere(scratch_.take<T>(extended_)); }
+
+  // Takes room for rows of extrema, which have room for one more vector behind the last. What comes from memory begins
+  // at a multiple of 16 bytes.
+  void takeExtrema(int64_t count) {
+    stride_ = roundUp(extended_, laneCount<T>);
+    const int64_t shift = roundUp(firstColumn_, laneCount<T>) - firstColumn_;
+    extrema_ = anywhere(scratch_.take<T>(shift + count * stride_ + laneCount<T>)) + shift;
+  }
+  Row extrema(int64_t i) const { return extrema_ + i * stride_; }
 
   // Row y of the image continued at its top and bottom.
   const Anywhere<T>* sourceRow(int64_t y) const {
@@ -173,24 +181,21 @@ template <class T, int Channels, Op op> class Filter {
     prepareColumns();
     const int64_t most = std::min(height, size_.height);
     auto* const rows = scratch_.take<const Anywhere<T>*>(height + most - 1);
-    const int64_t stride = roundUp(extended_, laneCount<T>);
-    const Row extrema = anywhere(scratch_.take<T>(most * stride + laneCount<T>));
+    takeExtrema(most);
     for (int64_t y = 0; y < size_.height; y += most) {
       const int64_t count = std::min(most, size_.height - y);
       for (int64_t j = 0; j < height + count - 1; ++j) rows[j] = sourceRow(y + j + mask_.top - reach_.height);
-      writeWindowsDown<T, op>(rows, height, count, extrema + firstColumn_, stride, columns_);
+      writeWindowsDown<T, op>(rows, height, count, extrema(0) + firstColumn_, stride_, columns_);
       for (int64_t j = count - 1; j >= 0; --j) {  // upwards, since vectors reach into the row below
-        const Row row = extrema + j * stride;
-        extendEnds(row);
-        writeWindows(row + mask_.left * Channels, width, destination_[y + j]);
+        extendEnds(extrema(j));
+        writeWindows(extrema(j) + mask_.left * Channels, width, destination_[y + j]);
       }
     }
   }
 
   void byColumns(const ColumnPlan& plan) {
     prepareColumns();
-    const Row rows = anywhere(scratch_.take<T>(plan.kinds * extended_));
-    const auto extrema = [&](int kind) { return rows + kind * extended_; };
+    takeExtrema(plan.kinds);
     for (int64_t y = 0; y < size_.height; ++y) {
       for (int k = 0; k < plan.kinds; ++k) {
         Extremum column(extrema(k) + firstColumn_, columns_);
@@ -273,6 +278,8 @@ template <class T, int Channels, Op op> class Filter {
   // Filters that begin with the columns need these.
   int64_t firstColumn_, columns_;  // elements of such rows that come from memory
   Row constant_;                   // a row of a constant border
+  Row extrema_;
+  int64_t stride_;
 };
 
 }  // namespace
