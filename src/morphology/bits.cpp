@@ -2,9 +2,10 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
 
+#include "core/memory.h"
 #include "core/scratch.h"
-#include "core/simd.h"
 
 namespace kel {
 
@@ -67,8 +68,11 @@ template BitMask::BitMask(const KelMorphBitSpecL*);
 
 namespace {
 
-// Far more than morphBits needs, but callers may count on the sizes that they were told.
-int64_t workSize(int64_t width, KelSizeL mask) { return roundUp(4 * (width + mask.width), 16) * 2 * mask.height + 16; }
+// Far more than morphBits needs, but callers may count on the sizes that they were told. Small ones come from the
+// number below, which is never less than 272.
+int64_t workSize(int64_t width, KelSizeL mask) {
+  return std::max<int64_t>(roundUp(4 * (width + mask.width), 16) * 2 * mask.height + 16, 272);
+}
 
 // The second of the two numbers of which the larger one is reported. It decides for small images only, and it has
 // always wrapped for large masks: there the first one counts.
@@ -95,77 +99,193 @@ KelResult MorphBitBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, int64_t* pSi
   return kelOk;
 }
 
-// --- Rows of packed pixels ---
-
-namespace {
-
-// `count` pixels, at most 8, of which no byte is read that holds none of them.
-int getBits(BitPointer<const uint8_t> p, int count) {
-  int bits = p.byte[0] >> p.bit;
-  if (p.bit + count > 8) bits |= p.byte[1] << (8 - p.bit);
-  return bits;
-}
-
-// Within one byte; the other bits stay.
-void setBits(BitPointer<uint8_t> p, int count, int bits) {
-  const int mask = ((1 << count) - 1) << p.bit;
-  *p.byte = uint8_t((*p.byte & ~mask) | (bits << p.bit & mask));
-}
-
-// Reads and writes nothing but these pixels and the bits beside them in their bytes.
-void copyBits(BitPointer<const uint8_t> from, BitPointer<uint8_t> to, int64_t count) {
-  if (to.bit > 0) {
-    const int first = int(std::min<int64_t>(8 - to.bit, count));
-    setBits(to, first, getBits(from, first));
-    from = from + first;
-    to = to + first;
-    count -= first;
-  }
-  const int64_t bytes = count / 8;
-  const int shift = from.bit;
-  if (shift == 0) {
-    std::memcpy(to.byte, from.byte, size_t(bytes));
-  } else {
-    int64_t i = 0;
-    for (; i + 8 <= bytes; i += 8) {
-      store(to.byte + i, load<uint64_t>(from.byte + i) >> shift | load<uint64_t>(from.byte + i + 1) << (8 - shift));
-    }
-    for (; i < bytes; ++i) to.byte[i] = uint8_t(getBits({from.byte + i, shift}, 8));
-  }
-  if (count % 8 > 0) setBits(to + bytes * 8, count % 8, getBits(from + bytes * 8, count % 8));
-}
-
-void fillBits(BitPointer<uint8_t> to, int64_t count, bool value) {
-  const int bits = value ? 255 : 0;
-  if (to.bit > 0) {
-    const int first = int(std::min<int64_t>(8 - to.bit, count));
-    setBits(to, first, bits);
-    to = to + first;
-    count -= first;
-  }
-  std::memset(to.byte, bits, size_t(count / 8));
-  if (count % 8 > 0) setBits(to + count / 8 * 8, count % 8, bits);
-}
-
-bool pixel(BitPointer<const uint8_t> p) { return *p.byte >> p.bit & 1; }
-
-// Copies a row with `left` pixels before it and `right` pixels behind it.
-void extendBits(BitPointer<const uint8_t> row, int64_t width, Border border, bool value, int64_t left, int64_t right,
-                BitPointer<uint8_t> out) {
-  const int64_t first = border.left ? -left : 0, end = border.right ? width + right : width;
-  copyBits(row + first, out + first, end - first);
-  const bool replicates = border.kind == kelBorderReplicate;
-  if (!border.left) fillBits(out + -left, left, replicates ? pixel(row) : value);
-  if (!border.right) fillBits(out + width, right, replicates ? pixel(row + (width - 1)) : value);
-}
-
-}  // namespace
-
 // --- Dilation and erosion ---
 
 namespace {
 
 template <Op op, class V> V combine(V a, V b) { return op == Op::Dilate ? a | b : a & b; }
+
+constexpr int kGap = 8;  // bytes between rows, into which the borders may be written too far
+
+// Copies a row with `left` pixels before it and `right` pixels behind it, each at the bit of its byte that it had.
+// The first pixel's byte goes to `out`.
+void extendBits(BitPointer<const uint8_t> row, int64_t width, Border border, bool value, int64_t left, int64_t right,
+                uint8_t* out) {
+  const auto first = row + (border.left ? -left : 0), last = row + (width - 1 + (border.right ? right : 0));
+  uint8_t* const end = out + (last.byte - row.byte);
+  std::memcpy(out + (first.byte - row.byte), first.byte, size_t(last.byte - first.byte + 1));
+
+  const bool replicates = border.kind == kelBorderReplicate;
+  if (!border.right) {
+    const uint64_t beyond = (replicates ? *last : value) ? ~uint64_t(0) : 0;
+    const int own = (2 << last.bit) - 1;
+    *end = uint8_t((*last.byte & own) | (int(beyond) & ~own));  // *end itself would have to wait for the copy
+    for (int64_t i = 0; i < right; i += 64) store(end + 1 + i / 8, beyond);
+  }
+  if (!border.left) {
+    const uint64_t beyond = (replicates ? *first : value) ? ~uint64_t(0) : 0;
+    const int own = 255 << first.bit;
+    *out = uint8_t((*out & own) | (int(beyond) & ~own));
+    for (int64_t i = 0; i < left; i += 64) store(out - 8 - i / 8, beyond);
+  }
+}
+
+// Every pixel takes in those `left` pixels before it and `right` pixels behind it, 0 to 64. column(i) gives the 128
+// pixels from byte i on, and up to `bytes` + 16; write(i, pixels) takes them.
+template <Op op, class Column, class Write>
+[[gnu::always_inline]] inline void spread(Column column, int64_t bytes, int64_t left, int64_t right, Longs before,
+                                          Write write) {
+  Longs here = column(0);
+  before = joined<1>(before, here);
+  for (int64_t i = 0; i < bytes; i += 16) {
+    const Longs ahead = column(i + 16), behind = joined<1>(here, ahead);
+    const Longs fromLeft = shiftUp(here, left) | shiftDown(before, 64 - left);
+    const Longs fromRight = shiftDown(here, right) | shiftUp(behind, 64 - right);
+    write(i, combine<op>(here, combine<op>(fromLeft, fromRight)));
+    before = behind;
+    here = ahead;
+  }
+}
+
+template <Op op> auto threeRows(const uint8_t* a, const uint8_t* b, const uint8_t* c) {
+  return
+      [=](int64_t i) { return combine<op>(load<Longs>(a + i), combine<op>(load<Longs>(b + i), load<Longs>(c + i))); };
+}
+
+// Calls f(rectangle) for rectangles that make up the mask: runs of members, together with the same runs below.
+template <class F> void forEachRectangle(const BitMask& mask, F f) {
+  const auto [width, height] = mask.size;
+  for (int64_t top = 0, bottom; top < height; top = bottom) {
+    const uint8_t* const row = mask.members + top * width;
+    for (bottom = top + 1; bottom < height; ++bottom) {
+      if (std::memcmp(row, mask.members + bottom * width, size_t(width)) != 0) break;
+    }
+    for (int64_t left = 0, right; left < width; left = right) {
+      right = left + 1;
+      if (!row[left]) continue;
+      while (right < width && row[right]) ++right;
+      f(left, top, right, bottom);
+    }
+  }
+}
+
+// An image and what lies beyond its edges.
+struct BitImage {
+  BitRows<const uint8_t> rows;
+  KelSizeL size;
+  Border border;
+  bool value;  // of a constant border
+
+  // The row that is read for row y; kBorderValue if there is none.
+  int64_t index(int64_t y) const { return borderIndex(y, size.height, border.kind, border.top, border.bottom); }
+};
+
+// For rectangles of up to 3 x 3 members: each row straight from the three above each other to the destination. The
+// pixels of both images lie at the same bits of their bytes, rows are at least 128 pixels long, and none of their ends
+// lies in memory.
+template <Op op>
+void morphRows(const BitImage& source, BitRows<uint8_t> destination, const BitMask& mask, uint8_t* buffer) {
+  const int phase = int(destination.offset & 7);
+  const int64_t bits = phase + source.size.width, bytes = (bits + 7) / 8, whole = bits / 128 * 16;
+  std::memset(buffer, source.value ? 255 : 0, size_t(bytes));
+  const auto row = [&](int64_t y) {
+    const int64_t from = source.index(y);
+    return from == kBorderValue ? buffer : source.rows[from].byte;
+  };
+
+  const auto all = [](bool bit) { return Longs{} - int64_t(bit); };
+  const auto fromBit = [](int64_t bit) {  // that bit and all after it
+    return bit < 64 ? Longs{-1L << bit, -1} : Longs{0, -1L << (bit - 64)};
+  };
+  const Longs isInside = fromBit(phase), isBehind = fromBit(bits % 128);
+  Bytes toFront;  // moves the bytes behind the last whole vector there
+  for (int i = 0; i < 16; ++i) toFront[i] = uint8_t(i < bytes - whole ? i + 16 - (bytes - whole) : 255);
+
+  for (int64_t y = 0; y < source.size.height; ++y) {
+    const int64_t top = y - mask.anchor.y, bottom = top + mask.size.height - 1;
+    const auto rows = threeRows<op>(row(top), row(std::min(top + 1, bottom)), row(bottom));
+
+    // The rows are continued together, which is the same as one by one.
+    const Longs start = rows(0), end = rows(bytes - 16);
+    const bool replicates = source.border.kind == kelBorderReplicate;
+    const Longs before = all(replicates ? start[0] >> phase & 1 : source.value);
+    const Longs behind = all(replicates ? end[1] >> (63 - (bytes * 8 - bits)) & 1 : source.value);
+    const Longs first = (start & isInside) | (before & ~isInside);
+    const Longs last = ((Longs)shuffle((Bytes)end, toFront) & ~isBehind) | (behind & isBehind);
+
+    uint8_t* const out = destination[y].byte;
+    const uint8_t own = *out;
+    spread<op>([=](int64_t i) { return i == 0       ? first
+                                       : i < whole  ? rows(i)
+                                       : i == whole ? last
+                                                    : behind; }, bytes,
+               mask.anchor.x, mask.size.width - 1 - mask.anchor.x, before,
+               [=](int64_t i, Longs result) {
+                 if (i < whole) {
+                   store(out + i, result);
+                 } else {
+                   copyBits({reinterpret_cast<uint8_t*>(&result), 0}, {out + i, 0}, bits % 128);
+                 }
+               });
+    const int inside = 255 << phase;
+    *out = uint8_t((*out & inside) | (own & ~inside));
+  }
+}
+
+// For all others, many rows at a time. The source rows stand in the work buffer, borders made, as one long string of
+// bits: there a pixel's neighbours lie at the same distances everywhere, and the inner loop knows nothing of rows.
+template <Op op>
+void morphBlocks(const BitImage& source, BitRows<uint8_t> destination, const BitMask& mask, uint8_t* buffer) {
+  const auto [width, height] = source.size;
+  const int64_t left = mask.anchor.x, right = mask.size.width - 1 - left, rowsBelow = mask.size.height - 1;
+  const int64_t phase = source.rows.offset & 7, start = (left + 7) / 8;  // first pixel: bit `phase` of byte `start`
+  const int64_t pitch = start + (phase + width + right + 7) / 8 + kGap;
+
+  // Half of the buffer is for the source rows, the other half for what a rectangle of the mask makes of them.
+  const int64_t half = (workSize(width, mask.size) - 32) / 32 * 16, most = half / pitch - rowsBelow;
+  uint8_t *const spreadRows = buffer, *const sourceRows = buffer + half;
+
+  for (int64_t y = 0; y < height; y += most) {
+    const int64_t count = std::min(most, height - y);
+    for (int64_t i = 0; i < count + rowsBelow; ++i) {
+      const int64_t from = source.index(y - mask.anchor.y + i);
+      uint8_t* const row = sourceRows + i * pitch;
+      if (from == kBorderValue) {
+        std::memset(row, source.value ? 255 : 0, size_t(pitch));
+      } else {
+        extendBits(source.rows[from], width, source.border, source.value, left, right, row + start);
+      }
+    }
+
+    bool isFirst = true;
+    forEachRectangle(mask, [&](int64_t columnsBegin, int64_t rowsBegin, int64_t columnsEnd, int64_t rowsEnd) {
+      // Grows from one pixel, threefold at most each time, to the rectangle.
+      const int64_t pixel = std::clamp<int64_t>(left, columnsBegin, columnsEnd - 1);
+      const int64_t toLeft = pixel - columnsBegin, toRight = columnsEnd - 1 - pixel, toBottom = rowsEnd - 1 - rowsBegin;
+      const uint8_t* rows = sourceRows + rowsBegin * pitch;
+      for (int64_t l = 0, r = 0, b = 0; l < toLeft || r < toRight || b < toBottom; rows = spreadRows) {
+        const int64_t columns = std::min<int64_t>(l + r + 1, 64);
+        const int64_t moreLeft = std::min(columns, toLeft - l), moreRight = std::min(columns, toRight - r);
+        const int64_t moreRows = std::min(2 * (b + 1), toBottom - b), halfOfThem = std::min(b + 1, moreRows);
+        l += moreLeft;
+        r += moreRight;
+        b += moreRows;
+        spread<op>(threeRows<op>(rows, rows + halfOfThem * pitch, rows + moreRows * pitch),
+                   (count + toBottom - b) * pitch, moreLeft, moreRight, Longs{},
+                   [=](int64_t i, Longs pixels) { store(spreadRows + i, pixels); });
+      }
+      for (int64_t i = 0; i < count; ++i) {
+        const BitPointer<const uint8_t> row(rows + i * pitch + start, phase + pixel - left);
+        if (isFirst) {
+          copyBits(row, destination[y + i], width);
+        } else {
+          mergeBits(row, destination[y + i], width, [](auto a, auto b) { return combine<op>(a, b); });
+        }
+      }
+      isFirst = false;
+    });
+  }
+}
 
 }  // namespace
 
@@ -177,49 +297,14 @@ void morphBits(BitRows<const uint8_t> source, BitRows<uint8_t> destination, KelS
     for (int64_t y = 0; y < height; ++y) copyBits(source[y], destination[y], width);
     return;
   }
-  Border border(word);
-  if (border.kind == kelBorderDefault) value = op == Op::Erode;
-
-  // The rows under the mask stand below each other in the work buffer, borders made, each pixel at the bit that it
-  // has in the destination.
-  const int64_t left = mask.anchor.x, right = mask.size.width - 1 - left, above = mask.anchor.y;
-  const int64_t start = roundUp(left, 8);
-  const int phase = int(destination.offset & 7);
-  const int64_t pitch = (start + phase + width + right + 7) / 8;
-  const int64_t words = (phase + width + 63) / 64;
-  uint8_t* const result = buffer;
-  uint8_t* const block = buffer + words * 8;
-  const int64_t capacity = (workSize(width, mask.size) - words * 8 - 16) / pitch;
-  const auto row = [=](int64_t i) { return BitPointer<uint8_t>(block + i * pitch, start + phase); };
-
-  int64_t filled = 0;
-  for (int64_t y = 0; y < height;) {
-    const int64_t rows = std::min(capacity - mask.size.height + 1, height - y);
-    for (; filled < rows + mask.size.height - 1; ++filled) {
-      const int64_t from = borderIndex(y - above + filled, height, border.kind, border.top, border.bottom);
-      if (from == kBorderValue) {
-        fillBits(row(filled) + -left, left + width + right, value);
-      } else {
-        extendBits(source[from], width, border, value, left, right, row(filled));
-      }
-    }
-    for (int64_t i = 0; i < rows; ++i, ++y) {
-      std::memset(result, op == Op::Dilate ? 0 : 255, size_t(words) * 8);
-      for (int64_t v = 0; v < mask.size.height; ++v) {
-        for (int64_t u = 0; u < mask.size.width; ++u) {
-          if (!mask.members[v * mask.size.width + u]) continue;
-          const BitPointer<uint8_t> in(block + (i + v) * pitch, start - left + u);
-          for (int64_t k = 0; k < words * 8; k += 8) {
-            const uint64_t seen = load<uint64_t>(in.byte + k) >> in.bit | load<uint64_t>(in.byte + k + 1)
-                                                                              << (8 - in.bit);
-            store(result + k, combine<op>(load<uint64_t>(result + k), seen));
-          }
-        }
-      }
-      copyBits({result, phase}, destination[y], width);
-    }
-    filled = mask.size.height - 1;
-    std::memmove(block, block + rows * pitch, size_t(filled * pitch));
+  const Border border(word);
+  const BitImage image{source, size, border, border.kind == kelBorderDefault ? op == Op::Erode : value};
+  const bool isSmall = mask.size.width <= 3 && mask.size.height <= 3 &&
+                       std::all_of(mask.members, mask.members + mask.size.width * mask.size.height, std::identity());
+  if (isSmall && width >= 128 && (source.offset - destination.offset) % 8 == 0 && !border.left && !border.right) {
+    morphRows<op>(image, destination, mask, buffer);
+  } else {
+    morphBlocks<op>(image, destination, mask, buffer);
   }
 }
 template void morphBits<Op::Dilate>(BitRows<const uint8_t>, BitRows<uint8_t>, KelSizeL, KelBorderKind, bool,

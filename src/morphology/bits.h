@@ -1,29 +1,11 @@
 // Dilation and erosion of images with one bit for each pixel, and the masks they are done with.
 #pragma once
 
-#include "core/rows.h"
 #include "kelcv/morphology.h"
+#include "morphology/bit_rows.h"
 #include "morphology/morphology.h"
 
 namespace kel {
-
-// A place in packed pixels, eight to a byte, the first in the lowest bit.
-template <class Byte> struct BitPointer {
-  Byte* byte;
-  int bit;  // 0 to 7
-
-  BitPointer(Byte* start, int64_t offset) : byte(start + (offset >> 3)), bit(int(offset & 7)) {}
-  operator BitPointer<const Byte>() const requires(!std::is_const_v<Byte>) { return {byte, bit}; }
-  BitPointer operator+(int64_t pixels) const { return {byte, bit + pixels}; }
-};
-
-// A region of packed pixels; row y begins `offset` bits after the lowest one of rows[y].
-template <class Byte> struct BitRows {
-  Rows<Byte> rows;
-  int64_t offset;
-
-  BitPointer<Byte> operator[](int64_t y) const { return {rows[y], offset}; }
-};
 
 // What the operations read of a built record, whichever form it has.
 struct BitMask {
