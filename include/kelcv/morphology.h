@@ -19,44 +19,11 @@ extern "C" {
    beyond the region repeat the edge (kelBorderReplicate), are borderValue (kelBorderConst; any value but 0 is a
    1), change nothing (kelBorderDefault), or are read from memory. A mask without members copies the image. */
 
-/* A mask ready for use, built by an initialiser. It points into itself: don't move it. The mask and the two
-   planes follow the record. */
-typedef struct KelMorphBitSpec {
-  uint8_t* maskCopy;        /* the caller's bytes */
-  uint8_t* complementPlane; /* 0 for a member, 255 for the others */
-  uint8_t* memberPlane;     /* 255 for a member, 0 for the others */
-  int64_t reserved1;
-  uint8_t* reserved2;
-  KelSize maskSize;
-  KelPoint anchor;                   /* the mask's pixel that lies over the result */
-  int32_t rightExtent, bottomExtent; /* columns right of the anchor, rows below it */
-  int32_t rowPitch;
-  int32_t reserved3, reserved4, reserved5;
-  int32_t roiWidth;
-  int32_t reserved6;
-  int32_t mode; /* 0, or 3 if the mask has no members */
-} KelMorphBitSpec;
+/* A mask ready for use. It points into itself: don't move it. */
+typedef struct KelMorphBitSpec KelMorphBitSpec;
 
-typedef struct KelMorphBitSpecL {
-  uint8_t* maskCopy;
-  uint8_t* complementPlane;
-  uint8_t* memberPlane;
-  int64_t reserved1;
-  uint8_t* reserved2;
-  KelSizeL maskSize;
-  KelPoint anchor;
-  int32_t rightExtent, bottomExtent;
-  int64_t rowPitch, reserved3;
-  int32_t reserved4, reserved5;
-  int64_t roiWidth, reserved6;
-  int32_t mode;
-} KelMorphBitSpecL;
-
-/* A mask for all image types, for sizes of 64 bits. */
-typedef struct KelMorphSpecL {
-  struct KelMorphMaskL* mask;
-  KelMorphBitSpecL* bits;
-} KelMorphSpecL;
+/* The same for sizes of 64 bits, and for images of any type. */
+typedef struct KelMorphSpecL KelMorphSpecL;
 
 /* The sizes of the record and of the work buffer, for regions of up to this size. */
 KELCV_API KelResult keliMorphologyBorderGetSize_1u_C1R(KelSize roiSize, KelSize maskSize, int* pSpecSize,

@@ -5,102 +5,8 @@
 #include <functional>
 
 #include "core/memory.h"
-#include "core/scratch.h"
 
 namespace kel {
-
-// --- The record ---
-
-namespace {
-
-template <class Spec> constexpr int kHeadSize = 0;  // the mask begins so many bytes after the record
-template <> constexpr int kHeadSize<KelMorphBitSpec> = 144;
-template <> constexpr int kHeadSize<KelMorphBitSpecL> = 160;
-
-int64_t planeSize(KelSizeL mask) { return roundUp(mask.width * mask.height, 16); }
-template <class Spec> int64_t recordSize(KelSizeL mask) { return kHeadSize<Spec> + 3 * planeSize(mask); }
-
-}  // namespace
-
-template <class Spec>
-void MorphBitSpecInit(int64_t roiWidth, const uint8_t* mask, KelSizeL maskSize, KelPoint anchor, Spec* out) {
-  const int64_t count = maskSize.width * maskSize.height, plane = planeSize(maskSize);
-  uint8_t* const copy = reinterpret_cast<uint8_t*>(out) + kHeadSize<Spec>;
-  Spec spec{};
-  spec.maskCopy = copy;
-  spec.maskSize = {decltype(spec.maskSize.width)(maskSize.width), decltype(spec.maskSize.height)(maskSize.height)};
-  spec.reserved5 = 1;
-  spec.roiWidth = decltype(spec.roiWidth)(roiWidth);
-  spec.reserved6 = -1;
-
-  std::memcpy(copy, mask, size_t(count));
-  if (std::all_of(mask, mask + count, [](uint8_t member) { return member == 0; })) {
-    spec.reserved2 = copy;
-    spec.mode = 3;
-  } else {
-    spec.complementPlane = copy + plane;
-    spec.memberPlane = copy + 2 * plane;
-    spec.anchor = anchor;
-    spec.rightExtent = int32_t(maskSize.width - 1 - anchor.x);
-    spec.bottomExtent = int32_t(maskSize.height - 1 - anchor.y);
-    spec.rowPitch = decltype(spec.rowPitch)(roundUp(roiWidth, 16));
-    for (int64_t i = 0; i < count; ++i) {
-      spec.complementPlane[i] = mask[i] ? 0 : 255;
-      spec.memberPlane[i] = mask[i] ? 255 : 0;
-    }
-  }
-  std::memcpy(static_cast<void*>(out), &spec, sizeof spec);
-}
-template void MorphBitSpecInit(int64_t, const uint8_t*, KelSizeL, KelPoint, KelMorphBitSpec*);
-template void MorphBitSpecInit(int64_t, const uint8_t*, KelSizeL, KelPoint, KelMorphBitSpecL*);
-
-template <class Spec> BitMask::BitMask(const Spec* p) {
-  const Spec spec = load<Spec>(p);
-  members = spec.memberPlane;
-  size = {spec.maskSize.width, spec.maskSize.height};
-  anchor = spec.anchor;
-  copies = spec.mode == 3;
-}
-template BitMask::BitMask(const KelMorphBitSpec*);
-template BitMask::BitMask(const KelMorphBitSpecL*);
-
-// --- Sizes ---
-
-namespace {
-
-// Far more than morphBits needs, but callers may count on the sizes that they were told. Small ones come from the
-// number below, which is never less than 272.
-int64_t workSize(int64_t width, KelSizeL mask) {
-  return std::max<int64_t>(roundUp(4 * (width + mask.width), 16) * 2 * mask.height + 16, 272);
-}
-
-// The second of the two numbers of which the larger one is reported. It decides for small images only, and it has
-// always wrapped for large masks: there the first one counts.
-int32_t smallWorkSize(int64_t roiWidth, KelSizeL mask) {
-  const auto width = uint32_t(roiWidth), w = uint32_t(mask.width), h = uint32_t(mask.height);
-  const auto align = [](uint32_t n, uint32_t multiple) { return (n + multiple - 1) & -multiple; };
-  const uint32_t bordered = align((width + w - 1) * h, 32) + align(width, 32) * h + align(w, 32) + 32;
-  const uint32_t rows = 8 * (5 * h + 1) + (h * h + 1) * (width + 32) + 32;
-  const uint32_t larger = int32_t(bordered) > int32_t(rows) ? bordered : rows;
-  return int32_t(16 * h + 64 + align(24 * h, 16) + align(w * h, 16) + larger);
-}
-
-int64_t reportedWorkSize(int64_t width, KelSizeL mask) {
-  return std::max<int64_t>(workSize(width, mask), smallWorkSize(width, mask));
-}
-
-}  // namespace
-
-KelResult MorphBitBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, int64_t* pSize) {
-  for (const int64_t side : {roiSize.width, roiSize.height, maskSize.width, maskSize.height}) {
-    if (side < 1 || side > INT32_MAX) return kelErrSize;
-  }
-  *pSize = reportedWorkSize(roiSize.width, maskSize);
-  return kelOk;
-}
-
-// --- Dilation and erosion ---
-
 namespace {
 
 template <Op op, class V> V combine(V a, V b) { return op == Op::Dilate ? a | b : a & b; }
@@ -242,7 +148,7 @@ void morphBlocks(const BitImage& source, BitRows<uint8_t> destination, const Bit
   const int64_t pitch = start + (phase + width + right + 7) / 8 + kGap;
 
   // Half of the buffer is for the source rows, the other half for what a rectangle of the mask makes of them.
-  const int64_t half = (workSize(width, mask.size) - 32) / 32 * 16, most = half / pitch - rowsBelow;
+  const int64_t half = (bitWorkSize(width, mask.size) - 32) / 32 * 16, most = half / pitch - rowsBelow;
   uint8_t *const spreadRows = buffer, *const sourceRows = buffer + half;
 
   for (int64_t y = 0; y < height; y += most) {
@@ -334,7 +240,7 @@ KelResult morph(BitRows<const uint8_t> source, BitRows<uint8_t> destination, Kel
   const KelSizeL size{roiSize.width, roiSize.height};
   if (const KelResult failed = checkBits(source, destination, size, border, spec, buffer)) return failed;
   if (source.rows.first() == destination.rows.first()) return kelErrInPlace;
-  morphBits<op>(source, destination, size, border, value != 0, BitMask(spec), buffer);
+  morphBits<op>(source, destination, size, border, value != 0, load<BitMask>(spec), buffer);
   return kelOk;
 }
 
@@ -346,8 +252,8 @@ KelResult morph(BitRows<const uint8_t> source, BitRows<uint8_t> destination, Kel
   const bool needsValue = (border & 15) == kelBorderConst;
   if (inPlace && (op == Op::Dilate || value || !needsValue)) return kelErrInPlace;
   if (needsValue && !value) return kelErrNullPtr;
-  const KelMorphBitSpecL* const bits = load<KelMorphSpecL>(spec).bits;
-  morphBits<op>(source, destination, size, border, needsValue && *value, BitMask(bits), buffer);
+  morphBits<op>(source, destination, size, border, needsValue && *value, load<BitMask>(load<KelMorphSpecL>(spec).bits),
+                buffer);
   return kelOk;
 }
 
@@ -355,26 +261,6 @@ KelResult morph(BitRows<const uint8_t> source, BitRows<uint8_t> destination, Kel
 }  // namespace kel
 
 using kel::Op;
-
-KelResult keliMorphologyBorderGetSize_1u_C1R(KelSize roiSize, KelSize maskSize, int* pSpecSize, int* pBufferSize) {
-  if (!pSpecSize || !pBufferSize) return kelErrNullPtr;
-  if (kel::isEmpty(roiSize) || kel::isEmpty(maskSize)) return kelErrSize;
-  const KelSizeL mask{maskSize.width, maskSize.height};
-  const int64_t spec = kel::recordSize<KelMorphBitSpec>(mask), buffer = kel::reportedWorkSize(roiSize.width, mask);
-  if (std::max(spec, buffer) > INT32_MAX) return kelErrSizeTooLarge;
-  *pSpecSize = int(spec);
-  *pBufferSize = int(buffer);
-  return kelOk;
-}
-
-KelResult keliMorphologyBorderInit_1u_C1R(KelSize roiSize, const uint8_t* pMask, KelSize maskSize,
-                                          KelMorphBitSpec* pSpec, uint8_t* pBuffer) {
-  if (!pMask || !pSpec || !pBuffer) return kelErrNullPtr;
-  if (kel::isEmpty(roiSize) || kel::isEmpty(maskSize)) return kelErrSize;
-  const KelPoint middle{(maskSize.width - 1) / 2, (maskSize.height - 1) / 2};
-  kel::MorphBitSpecInit(roiSize.width, pMask, {maskSize.width, maskSize.height}, middle, pSpec);
-  return kelOk;
-}
 
 KelResult keliDilateBorder_1u_C1R(const uint8_t* pSrc, int srcStep, int srcBitOffset, uint8_t* pDst, int dstStep,
                                   int dstBitOffset, KelSize roiSize, KelBorderKind borderType, uint8_t borderValue,
