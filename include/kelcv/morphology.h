@@ -44,6 +44,31 @@ KELCV_API KelResult keliErode_1u_C1R_L(const uint8_t* pSrc, int64_t srcStep, int
                                        int64_t dstStep, int dstBitOffset, KelSizeL roiSize, KelBorderKind borderType,
                                        const uint8_t* pBorderValue, const KelMorphSpecL* pSpec, uint8_t* pBuffer);
 
+/* --- Masks of values ---
+
+   The largest (dilation) or smallest (erosion) sum of a mask's value and the pixel under it, over the whole mask.
+   Erosion adds too. To leave a place out, give it a value that never wins. Pixels beyond the region repeat its edge;
+   borderType must be kelBorderReplicate. No work buffer is needed. */
+
+/* A mask ready for use, for regions of up to the given size. It points into itself: don't move it. */
+typedef struct KelMorphGraySpec KelMorphGraySpec;
+
+KELCV_API KelResult keliMorphGrayGetSize_8u_C1R(KelSize roiSize, const int* pMask, KelSize maskSize, int* pSpecSize);
+KELCV_API KelResult keliMorphGrayGetSize_32f_C1R(KelSize roiSize, const float* pMask, KelSize maskSize, int* pSpecSize);
+KELCV_API KelResult keliMorphGrayInit_8u_C1R(KelMorphGraySpec* pSpec, KelSize roiSize, const int* pMask,
+                                             KelSize maskSize, KelPoint anchor);
+KELCV_API KelResult keliMorphGrayInit_32f_C1R(KelMorphGraySpec* pSpec, KelSize roiSize, const float* pMask,
+                                              KelSize maskSize, KelPoint anchor);
+
+KELCV_API KelResult keliGrayDilateBorder_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
+                                                KelSize roiSize, int borderType, const KelMorphGraySpec* pSpec);
+KELCV_API KelResult keliGrayDilateBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep,
+                                                 KelSize roiSize, int borderType, const KelMorphGraySpec* pSpec);
+KELCV_API KelResult keliGrayErodeBorder_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
+                                               KelSize roiSize, int borderType, const KelMorphGraySpec* pSpec);
+KELCV_API KelResult keliGrayErodeBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep,
+                                                KelSize roiSize, int borderType, const KelMorphGraySpec* pSpec);
+
 #ifdef __cplusplus
 }
 #endif
