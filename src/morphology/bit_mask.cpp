@@ -19,15 +19,16 @@ void MorphBitSpecInit(const uint8_t* members, KelSizeL maskSize, KelPoint anchor
   store(spec, BitMask{copy, maskSize, anchor, copies});
 }
 
-// Callers may count on the sizes that they were told, so these stay what they are: far more than the work takes.
-// Small ones come from the number below, which is never less than 272.
+// Callers keep buffers of these sizes, which are far more than the work takes. Small ones come from the number below,
+// which is never less than 272.
 int64_t bitWorkSize(int64_t width, KelSizeL mask) {
-  return std::max<int64_t>(roundUp(4 * (width + mask.width), 16) * 2 * mask.height + 16, 272);
+  const __int128 size = __int128(roundUp(4 * (width + mask.width), 16)) * 2 * mask.height + 16;
+  return int64_t(std::clamp<__int128>(size, 272, INT64_MAX));
 }
 
 namespace {
 
-// The larger one of this and the above is reported. It has always wrapped for large masks, where the other one counts.
+// The larger one of this and the above is reported. This one wraps for large masks, where the other one counts.
 int32_t smallWorkSize(int64_t roiWidth, KelSizeL mask) {
   const auto width = uint32_t(roiWidth), w = uint32_t(mask.width), h = uint32_t(mask.height);
   const auto align = [](uint32_t n, uint32_t multiple) { return (n + multiple - 1) & -multiple; };
@@ -57,7 +58,7 @@ KelResult keliMorphologyBorderGetSize_1u_C1R(KelSize roiSize, KelSize maskSize, 
   if (!pSpecSize || !pBufferSize) return kelErrNullPtr;
   if (kel::isEmpty(roiSize) || kel::isEmpty(maskSize)) return kelErrSize;
   const KelSizeL mask{maskSize.width, maskSize.height};
-  const int64_t spec = 144 + 3 * kel::roundUp(mask.width * mask.height, 16);
+  const int64_t area = std::min<int64_t>(mask.width * mask.height, INT32_MAX), spec = 144 + 3 * kel::roundUp(area, 16);
   const int64_t buffer = kel::reportedWorkSize(roiSize.width, mask);
   if (std::max(spec, buffer) > INT32_MAX) return kelErrSizeTooLarge;
   *pSpecSize = int(spec);

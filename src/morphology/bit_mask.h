@@ -18,7 +18,7 @@ struct BitMask {
 void MorphBitSpecInit(const uint8_t* members, KelSizeL maskSize, KelPoint anchor, KelMorphBitSpec* spec);
 
 // The memory for a record of the 64-bit interface and, in another place, for the work of an operation. It is a part of
-// all sizes that this interface reports, whatever the image type.
+// all sizes that this interface reports, whatever the image type. INT64_MAX stands for more.
 KelResult MorphBitBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, int64_t* pSize);
 
 // As many bytes of a work buffer an operation may use.

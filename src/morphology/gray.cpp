@@ -99,7 +99,8 @@ KelResult morphGray(Rows<const T> src, Rows<T> dst, KelSize size, int border, co
 KelResult graySpecSize(KelSize roiSize, const void* mask, KelSize maskSize, int* pSpecSize) {
   if (!mask || !pSpecSize) return kelErrNullPtr;
   if (isEmpty(roiSize) || isEmpty(maskSize)) return kelErrSize;
-  return reportSize(int64_t(maskSize.width) * maskSize.height * 4 + int64_t(sizeof(KelMorphGraySpec)), pSpecSize);
+  const int64_t count = std::min<int64_t>(int64_t(maskSize.width) * maskSize.height, INT32_MAX);
+  return reportSize(int64_t(sizeof(KelMorphGraySpec)) + 4 * count, pSpecSize);
 }
 
 template <class T, class Value>
