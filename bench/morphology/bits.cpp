@@ -5,8 +5,8 @@
 
 using namespace kel::bench;
 
-// A packed frame of the usual size, with a bit offset at which no byte of the two images agrees, or without.
-static Frame<uint8_t> source(1920 / 8 + 8), target(1920 / 8 + 8), bytes;
+// Packed frames of the usual size, with some pixels to spare.
+static Frame<uint8_t> source(1920 / 8 + 8), target(1920 / 8 + 8);
 static constexpr KelSize size{1920, 1080};
 
 static bool bit(const Frame<uint8_t>& frame, int x, int y) { return frame.row(y)[x / 8] >> x % 8 & 1; }
@@ -46,15 +46,14 @@ class Mask {
   std::unique_ptr<uint8_t[]> spec_, buffer_;
 };
 
-static const Mask square3(3), square15(15), disk7({7, 7}, {0, 0, 0, 1, 0, 0, 0, 0, 1, 1, 1, 1, 1, 0, 0, 1, 1,
-                                                          1, 1, 1, 0, 1, 1, 1, 1, 1, 1, 1, 0, 1, 1, 1, 1, 1,
-                                                          0, 0, 1, 1, 1, 1, 1, 0, 0, 0, 0, 1, 0, 0, 0});
+static const Mask square3(3), square15(15),
+    disk7({7, 7}, {0, 0, 0, 1, 0, 0, 0, 0, 1, 1, 1, 1, 1, 0, 0, 1, 1, 1, 1, 1, 0, 1, 1, 1, 1,
+                   1, 1, 1, 0, 1, 1, 1, 1, 1, 0, 0, 1, 1, 1, 1, 1, 0, 0, 0, 0, 1, 0, 0, 0});
 
 static Group small = Group("erode 3x3 1u")
                          .add("kelcv", [] { square3.erode(); })
                          .add("kelcv, shifted by 3 pixels", [] { square3.erode(3); })
                          .add("plain loop", plainErosion)
-                         .add("copy", [] { copy(source, target); })
-                         .add("copy of a byte for each pixel", [] { std::memcpy(bytes.data(), bytes.data(), 1); });
+                         .add("copy", [] { copy(source, target); });
 static Group large = Group("erode 15x15 1u").add("kelcv", [] { square15.erode(); });
 static Group disk = Group("erode disk 7x7 1u").add("kelcv", [] { disk7.erode(); });

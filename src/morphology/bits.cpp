@@ -11,7 +11,101 @@ namespace {
 
 template <Op op, class V> V combine(V a, V b) { return op == Op::Dilate ? a | b : a & b; }
 
-constexpr int kGap = 8;  // bytes between rows, into which the borders may be written too far
+// An image and what lies beyond its edges.
+struct BorderedBits {
+  BitRows<const uint8_t> rows;
+  KelSizeL size;
+  Border border;
+  bool value;  // of a constant border
+
+  // The row that is read for row y; kBorderValue if there is none.
+  int64_t index(int64_t y) const { return borderIndex(y, size.height, border.kind, border.top, border.bottom); }
+};
+
+// --- Vectors of 128 pixels ---
+
+// Every pixel takes in those `left` pixels before it and `right` pixels behind it, 0 to 64. column(i) gives the pixels
+// from byte i on, `before` those in front of byte 0; write(i, pixels) takes the results.
+template <Op op, class Column, class Write>
+[[gnu::always_inline]] inline void spread(Column column, int64_t bytes, int64_t left, int64_t right, Longs before,
+                                          Write write) {
+  Longs here = column(0);
+  before = joined<1>(before, here);
+  for (int64_t i = 0; i < bytes; i += 16) {
+    const Longs ahead = column(i + 16), behind = joined<1>(here, ahead);
+    const Longs fromLeft = shiftUp(here, left) | shiftDown(before, 64 - left);
+    const Longs fromRight = shiftDown(here, right) | shiftUp(behind, 64 - right);
+    write(i, combine<op>(here, combine<op>(fromLeft, fromRight)));
+    before = behind;
+    here = ahead;
+  }
+}
+
+template <Op op> auto threeRows(const uint8_t* a, const uint8_t* b, const uint8_t* c) {
+  return
+      [=](int64_t i) { return combine<op>(load<Longs>(a + i), combine<op>(load<Longs>(b + i), load<Longs>(c + i))); };
+}
+
+// --- Small rectangles ---
+
+// For masks of up to 3 x 3 members: each row straight from the three above each other to the destination. The pixels of
+// both images lie at the same bits of their bytes, rows are at least 128 pixels long, and none of their ends lies in
+// memory.
+template <Op op>
+void morphRows(const BorderedBits& source, BitRows<uint8_t> destination, const BitMask& mask, uint8_t* buffer) {
+  const int phase = int(destination.offset & 7);
+  const int64_t bits = phase + source.size.width, bytes = (bits + 7) / 8, whole = bits / 128 * 16;
+  std::memset(buffer, source.value ? 255 : 0, size_t(bytes));
+  const auto row = [&](int64_t y) {
+    const int64_t from = source.index(y);
+    return from == kBorderValue ? buffer : source.rows[from].byte;
+  };
+
+  const auto all = [](bool bit) { return Longs{} - int64_t(bit); };
+  const auto fromBit = [](int64_t bit) {  // that bit and all after it
+    return bit < 64 ? Longs{-1L << bit, -1} : Longs{0, -1L << (bit - 64)};
+  };
+  const Longs isInside = fromBit(phase), isBehind = fromBit(bits % 128);
+  Bytes toFront;  // moves what lies behind the last whole vector from the end of a vector to its front
+  for (int i = 0; i < 16; ++i) toFront[i] = uint8_t(i < bytes - whole ? i + 16 - (bytes - whole) : 255);
+
+  for (int64_t y = 0; y < source.size.height; ++y) {
+    const int64_t top = y - mask.anchor.y, bottom = top + mask.size.height - 1;
+    const auto rows = threeRows<op>(row(top), row(std::min(top + 1, bottom)), row(bottom));
+
+    // The rows are continued together, which is the same as one by one.
+    const Longs start = rows(0), end = rows(bytes - 16);
+    const bool replicates = source.border.kind == kelBorderReplicate;
+    const Longs before = all(replicates ? start[0] >> phase & 1 : source.value);
+    const Longs behind = all(replicates ? end[1] >> (63 - (bytes * 8 - bits)) & 1 : source.value);
+    const Longs first = (start & isInside) | (before & ~isInside);
+    const Longs last = ((Longs)shuffle((Bytes)end, toFront) & ~isBehind) | (behind & isBehind);
+    const auto column = [=](int64_t i) {
+      if (i == 0) return first;
+      return i < whole ? rows(i) : i == whole ? last : behind;
+    };
+
+    uint8_t* const out = destination[y].byte;
+    const uint8_t own = *out;
+    const auto write = [=](int64_t i, Longs result) {
+      if (i < whole) {
+        store(out + i, result);
+      } else {
+        copyBits({reinterpret_cast<uint8_t*>(&result), 0}, {out + i, 0}, bits % 128);
+      }
+    };
+    spread<op>(column, bytes, mask.anchor.x, mask.size.width - 1 - mask.anchor.x, before, write);
+    const int inside = 255 << phase;
+    *out = uint8_t((*out & inside) | (own & ~inside));
+  }
+}
+
+// --- All other masks ---
+//
+// The source rows stand in the work buffer, borders made, as one long string of bits: there a pixel's neighbours lie at
+// the same distances everywhere, and the inner loop knows nothing of rows.
+
+constexpr int kGap = 8;  // bytes between two rows, as far as their borders are written too far
 
 // Copies a row with `left` pixels before it and `right` pixels behind it, each at the bit of its byte that it had.
 // The first pixel's byte goes to `out`.
@@ -36,29 +130,7 @@ void extendBits(BitPointer<const uint8_t> row, int64_t width, Border border, boo
   }
 }
 
-// Every pixel takes in those `left` pixels before it and `right` pixels behind it, 0 to 64. column(i) gives the 128
-// pixels from byte i on, and up to `bytes` + 16; write(i, pixels) takes them.
-template <Op op, class Column, class Write>
-[[gnu::always_inline]] inline void spread(Column column, int64_t bytes, int64_t left, int64_t right, Longs before,
-                                          Write write) {
-  Longs here = column(0);
-  before = joined<1>(before, here);
-  for (int64_t i = 0; i < bytes; i += 16) {
-    const Longs ahead = column(i + 16), behind = joined<1>(here, ahead);
-    const Longs fromLeft = shiftUp(here, left) | shiftDown(before, 64 - left);
-    const Longs fromRight = shiftDown(here, right) | shiftUp(behind, 64 - right);
-    write(i, combine<op>(here, combine<op>(fromLeft, fromRight)));
-    before = behind;
-    here = ahead;
-  }
-}
-
-template <Op op> auto threeRows(const uint8_t* a, const uint8_t* b, const uint8_t* c) {
-  return
-      [=](int64_t i) { return combine<op>(load<Longs>(a + i), combine<op>(load<Longs>(b + i), load<Longs>(c + i))); };
-}
-
-// Calls f(rectangle) for rectangles that make up the mask: runs of members, together with the same runs below.
+// Calls f(left, top, right, bottom) for rectangles that make up the mask: runs of members with the same runs below.
 template <class F> void forEachRectangle(const BitMask& mask, F f) {
   const auto [width, height] = mask.size;
   for (int64_t top = 0, bottom; top < height; top = bottom) {
@@ -75,85 +147,37 @@ template <class F> void forEachRectangle(const BitMask& mask, F f) {
   }
 }
 
-// An image and what lies beyond its edges.
-struct BitImage {
-  BitRows<const uint8_t> rows;
-  KelSizeL size;
-  Border border;
-  bool value;  // of a constant border
-
-  // The row that is read for row y; kBorderValue if there is none.
-  int64_t index(int64_t y) const { return borderIndex(y, size.height, border.kind, border.top, border.bottom); }
-};
-
-// For rectangles of up to 3 x 3 members: each row straight from the three above each other to the destination. The
-// pixels of both images lie at the same bits of their bytes, rows are at least 128 pixels long, and none of their ends
-// lies in memory.
+// Spreads `count` rows over a rectangle that reaches so far from each pixel, together with the rows below. The result
+// is in `out`, or still in `rows` if there was nothing to do.
 template <Op op>
-void morphRows(const BitImage& source, BitRows<uint8_t> destination, const BitMask& mask, uint8_t* buffer) {
-  const int phase = int(destination.offset & 7);
-  const int64_t bits = phase + source.size.width, bytes = (bits + 7) / 8, whole = bits / 128 * 16;
-  std::memset(buffer, source.value ? 255 : 0, size_t(bytes));
-  const auto row = [&](int64_t y) {
-    const int64_t from = source.index(y);
-    return from == kBorderValue ? buffer : source.rows[from].byte;
-  };
-
-  const auto all = [](bool bit) { return Longs{} - int64_t(bit); };
-  const auto fromBit = [](int64_t bit) {  // that bit and all after it
-    return bit < 64 ? Longs{-1L << bit, -1} : Longs{0, -1L << (bit - 64)};
-  };
-  const Longs isInside = fromBit(phase), isBehind = fromBit(bits % 128);
-  Bytes toFront;  // moves the bytes behind the last whole vector there
-  for (int i = 0; i < 16; ++i) toFront[i] = uint8_t(i < bytes - whole ? i + 16 - (bytes - whole) : 255);
-
-  for (int64_t y = 0; y < source.size.height; ++y) {
-    const int64_t top = y - mask.anchor.y, bottom = top + mask.size.height - 1;
-    const auto rows = threeRows<op>(row(top), row(std::min(top + 1, bottom)), row(bottom));
-
-    // The rows are continued together, which is the same as one by one.
-    const Longs start = rows(0), end = rows(bytes - 16);
-    const bool replicates = source.border.kind == kelBorderReplicate;
-    const Longs before = all(replicates ? start[0] >> phase & 1 : source.value);
-    const Longs behind = all(replicates ? end[1] >> (63 - (bytes * 8 - bits)) & 1 : source.value);
-    const Longs first = (start & isInside) | (before & ~isInside);
-    const Longs last = ((Longs)shuffle((Bytes)end, toFront) & ~isBehind) | (behind & isBehind);
-
-    uint8_t* const out = destination[y].byte;
-    const uint8_t own = *out;
-    spread<op>([=](int64_t i) { return i == 0       ? first
-                                       : i < whole  ? rows(i)
-                                       : i == whole ? last
-                                                    : behind; }, bytes,
-               mask.anchor.x, mask.size.width - 1 - mask.anchor.x, before,
-               [=](int64_t i, Longs result) {
-                 if (i < whole) {
-                   store(out + i, result);
-                 } else {
-                   copyBits({reinterpret_cast<uint8_t*>(&result), 0}, {out + i, 0}, bits % 128);
-                 }
-               });
-    const int inside = 255 << phase;
-    *out = uint8_t((*out & inside) | (own & ~inside));
+const uint8_t* spreadOverRectangle(const uint8_t* rows, int64_t pitch, int64_t count, int64_t left, int64_t right,
+                                   int64_t below, uint8_t* out) {
+  // It grows threefold at most each time.
+  for (int64_t l = 0, r = 0, b = 0; l < left || r < right || b < below; rows = out) {
+    const int64_t columns = std::min<int64_t>(l + 1 + r, 64);
+    const int64_t moreLeft = std::min(columns, left - l), moreRight = std::min(columns, right - r);
+    const int64_t moreBelow = std::min(2 * (1 + b), below - b), half = std::min(1 + b, moreBelow);
+    l += moreLeft, r += moreRight, b += moreBelow;
+    spread<op>(threeRows<op>(rows, rows + half * pitch, rows + moreBelow * pitch), (count + below - b) * pitch,
+               moreLeft, moreRight, Longs{}, [=](int64_t i, Longs pixels) { store(out + i, pixels); });
   }
+  return rows;
 }
 
-// For all others, many rows at a time. The source rows stand in the work buffer, borders made, as one long string of
-// bits: there a pixel's neighbours lie at the same distances everywhere, and the inner loop knows nothing of rows.
 template <Op op>
-void morphBlocks(const BitImage& source, BitRows<uint8_t> destination, const BitMask& mask, uint8_t* buffer) {
+void morphBlocks(const BorderedBits& source, BitRows<uint8_t> destination, const BitMask& mask, uint8_t* buffer) {
   const auto [width, height] = source.size;
-  const int64_t left = mask.anchor.x, right = mask.size.width - 1 - left, rowsBelow = mask.size.height - 1;
+  const int64_t left = mask.anchor.x, right = mask.size.width - 1 - left, below = mask.size.height - 1;
   const int64_t phase = source.rows.offset & 7, start = (left + 7) / 8;  // first pixel: bit `phase` of byte `start`
   const int64_t pitch = start + (phase + width + right + 7) / 8 + kGap;
 
   // Half of the buffer is for the source rows, the other half for what a rectangle of the mask makes of them.
-  const int64_t half = (bitWorkSize(width, mask.size) - 32) / 32 * 16, most = half / pitch - rowsBelow;
+  const int64_t half = (bitWorkSize(width, mask.size) - 32) / 32 * 16, most = half / pitch - below;
   uint8_t *const spreadRows = buffer, *const sourceRows = buffer + half;
 
   for (int64_t y = 0; y < height; y += most) {
     const int64_t count = std::min(most, height - y);
-    for (int64_t i = 0; i < count + rowsBelow; ++i) {
+    for (int64_t i = 0; i < count + below; ++i) {
       const int64_t from = source.index(y - mask.anchor.y + i);
       uint8_t* const row = sourceRows + i * pitch;
       if (from == kBorderValue) {
@@ -165,23 +189,13 @@ void morphBlocks(const BitImage& source, BitRows<uint8_t> destination, const Bit
 
     bool isFirst = true;
     forEachRectangle(mask, [&](int64_t columnsBegin, int64_t rowsBegin, int64_t columnsEnd, int64_t rowsEnd) {
-      // Grows from one pixel, threefold at most each time, to the rectangle.
-      const int64_t pixel = std::clamp<int64_t>(left, columnsBegin, columnsEnd - 1);
-      const int64_t toLeft = pixel - columnsBegin, toRight = columnsEnd - 1 - pixel, toBottom = rowsEnd - 1 - rowsBegin;
-      const uint8_t* rows = sourceRows + rowsBegin * pitch;
-      for (int64_t l = 0, r = 0, b = 0; l < toLeft || r < toRight || b < toBottom; rows = spreadRows) {
-        const int64_t columns = std::min<int64_t>(l + r + 1, 64);
-        const int64_t moreLeft = std::min(columns, toLeft - l), moreRight = std::min(columns, toRight - r);
-        const int64_t moreRows = std::min(2 * (b + 1), toBottom - b), halfOfThem = std::min(b + 1, moreRows);
-        l += moreLeft;
-        r += moreRight;
-        b += moreRows;
-        spread<op>(threeRows<op>(rows, rows + halfOfThem * pitch, rows + moreRows * pitch),
-                   (count + toBottom - b) * pitch, moreLeft, moreRight, Longs{},
-                   [=](int64_t i, Longs pixels) { store(spreadRows + i, pixels); });
-      }
+      // Around the mask's own pixel if it lies in these columns: then the results need no shift.
+      const int64_t middle = std::clamp(left, columnsBegin, columnsEnd - 1);
+      const uint8_t* const rows =
+          spreadOverRectangle<op>(sourceRows + rowsBegin * pitch, pitch, count, middle - columnsBegin,
+                                  columnsEnd - 1 - middle, rowsEnd - 1 - rowsBegin, spreadRows);
       for (int64_t i = 0; i < count; ++i) {
-        const BitPointer<const uint8_t> row(rows + i * pitch + start, phase + pixel - left);
+        const BitPointer<const uint8_t> row(rows + i * pitch + start, phase + middle - left);
         if (isFirst) {
           copyBits(row, destination[y + i], width);
         } else {
@@ -204,7 +218,7 @@ void morphBits(BitRows<const uint8_t> source, BitRows<uint8_t> destination, KelS
     return;
   }
   const Border border(word);
-  const BitImage image{source, size, border, border.kind == kelBorderDefault ? op == Op::Erode : value};
+  const BorderedBits image{source, size, border, border.kind == kelBorderDefault ? op == Op::Erode : value};
   const bool isSmall = mask.size.width <= 3 && mask.size.height <= 3 &&
                        std::all_of(mask.members, mask.members + mask.size.width * mask.size.height, std::identity());
   if (isSmall && width >= 128 && (source.offset - destination.offset) % 8 == 0 && !border.left && !border.right) {
