@@ -113,44 +113,11 @@ KELCV_API KelResult keliErodeBorder_32f_C4R(const float* pSrc, int srcStep, floa
    beyond the region repeat the edge (kelBorderReplicate), are borderValue (kelBorderConst; any value but 0 is a
    1), change nothing (kelBorderDefault), or are read from memory. A mask without members copies the image. */
 
-/* A mask ready for use, built by an initialiser. It points into itself: don't move it. The mask and the two
-   planes follow the record. */
-typedef struct KelMorphBitSpec {
-  uint8_t* maskCopy;        /* the caller's bytes */
-  uint8_t* complementPlane; /* 0 for a member, 255 for the others */
-  uint8_t* memberPlane;     /* 255 for a member, 0 for the others */
-  int64_t reserved1;
-  uint8_t* reserved2;
-  KelSize maskSize;
-  KelPoint anchor;                   /* the mask's pixel that lies over the result */
-  int32_t rightExtent, bottomExtent; /* columns right of the anchor, rows below it */
-  int32_t rowPitch;
-  int32_t reserved3, reserved4, reserved5;
-  int32_t roiWidth;
-  int32_t reserved6;
-  int32_t mode; /* 0, or 3 if the mask has no members */
-} KelMorphBitSpec;
+/* A mask ready for use. It points into itself: don't move it. */
+typedef struct KelMorphBitSpec KelMorphBitSpec;
 
-typedef struct KelMorphBitSpecL {
-  uint8_t* maskCopy;
-  uint8_t* complementPlane;
-  uint8_t* memberPlane;
-  int64_t reserved1;
-  uint8_t* reserved2;
-  KelSizeL maskSize;
-  KelPoint anchor;
-  int32_t rightExtent, bottomExtent;
-  int64_t rowPitch, reserved3;
-  int32_t reserved4, reserved5;
-  int64_t roiWidth, reserved6;
-  int32_t mode;
-} KelMorphBitSpecL;
-
-/* A mask for all image types, for sizes of 64 bits. */
-typedef struct KelMorphSpecL {
-  struct KelMorphMaskL* mask;
-  KelMorphBitSpecL* bits;
-} KelMorphSpecL;
+/* The same for sizes of 64 bits, and for images of any type. */
+typedef struct KelMorphSpecL KelMorphSpecL;
 
 /* The sizes of the record and of the work buffer, for regions of up to this size. */
 KELCV_API KelResult keliMorphologyBorderGetSize_1u_C1R(KelSize roiSize, KelSize maskSize, int* pSpecSize,
@@ -170,6 +137,31 @@ KELCV_API KelResult keliDilate_1u_C1R_L(const uint8_t* pSrc, int64_t srcStep, in
 KELCV_API KelResult keliErode_1u_C1R_L(const uint8_t* pSrc, int64_t srcStep, int srcBitOffset, uint8_t* pDst,
                                        int64_t dstStep, int dstBitOffset, KelSizeL roiSize, KelBorderKind borderType,
                                        const uint8_t* pBorderValue, const KelMorphSpecL* pSpec, uint8_t* pBuffer);
+
+/* --- Masks of values ---
+
+   The largest (dilation) or smallest (erosion) sum of a mask's value and the pixel under it, over the whole mask.
+   Erosion adds too. To leave a place out, give it a value that never wins. Pixels beyond the region repeat its edge;
+   borderType must be kelBorderReplicate. No work buffer is needed. */
+
+/* A mask ready for use, for regions of up to the given size. It points into itself: don't move it. */
+typedef struct KelMorphGraySpec KelMorphGraySpec;
+
+KELCV_API KelResult keliMorphGrayGetSize_8u_C1R(KelSize roiSize, const int* pMask, KelSize maskSize, int* pSpecSize);
+KELCV_API KelResult keliMorphGrayGetSize_32f_C1R(KelSize roiSize, const float* pMask, KelSize maskSize, int* pSpecSize);
+KELCV_API KelResult keliMorphGrayInit_8u_C1R(KelMorphGraySpec* pSpec, KelSize roiSize, const int* pMask,
+                                             KelSize maskSize, KelPoint anchor);
+KELCV_API KelResult keliMorphGrayInit_32f_C1R(KelMorphGraySpec* pSpec, KelSize roiSize, const float* pMask,
+                                              KelSize maskSize, KelPoint anchor);
+
+KELCV_API KelResult keliGrayDilateBorder_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
+                                                KelSize roiSize, int borderType, const KelMorphGraySpec* pSpec);
+KELCV_API KelResult keliGrayDilateBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep,
+                                                 KelSize roiSize, int borderType, const KelMorphGraySpec* pSpec);
+KELCV_API KelResult keliGrayErodeBorder_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
+                                               KelSize roiSize, int borderType, const KelMorphGraySpec* pSpec);
+KELCV_API KelResult keliGrayErodeBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep,
+                                                KelSize roiSize, int borderType, const KelMorphGraySpec* pSpec);
 
 #ifdef __cplusplus
 }

@@ -2,170 +2,210 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
 
-#include "core/scratch.h"
-#include "core/simd.h"
+#include "core/memory.h"
 
 namespace kel {
-
-// --- The record ---
-
-namespace {
-
-template <class Spec> constexpr int kHeadSize = 0;  // the mask begins so many bytes after the record
-template <> constexpr int kHeadSize<KelMorphBitSpec> = 144;
-template <> constexpr int kHeadSize<KelMorphBitSpecL> = 160;
-
-int64_t planeSize(KelSizeL mask) { return roundUp(mask.width * mask.height, 16); }
-template <class Spec> int64_t recordSize(KelSizeL mask) { return kHeadSize<Spec> + 3 * planeSize(mask); }
-
-}  // namespace
-
-template <class Spec>
-void MorphBitSpecInit(int64_t roiWidth, const uint8_t* mask, KelSizeL maskSize, KelPoint anchor, Spec* out) {
-  const int64_t count = maskSize.width * maskSize.height, plane = planeSize(maskSize);
-  uint8_t* const copy = reinterpret_cast<uint8_t*>(out) + kHeadSize<Spec>;
-  Spec spec{};
-  spec.maskCopy = copy;
-  spec.maskSize = {decltype(spec.maskSize.width)(maskSize.width), decltype(spec.maskSize.height)(maskSize.height)};
-  spec.reserved5 = 1;
-  spec.roiWidth = decltype(spec.roiWidth)(roiWidth);
-  spec.reserved6 = -1;
-
-  std::memcpy(copy, mask, size_t(count));
-  if (std::all_of(mask, mask + count, [](uint8_t member) { return member == 0; })) {
-    spec.reserved2 = copy;
-    spec.mode = 3;
-  } else {
-    spec.complementPlane = copy + plane;
-    spec.memberPlane = copy + 2 * plane;
-    spec.anchor = anchor;
-    spec.rightExtent = int32_t(maskSize.width - 1 - anchor.x);
-    spec.bottomExtent = int32_t(maskSize.height - 1 - anchor.y);
-    spec.rowPitch = decltype(spec.rowPitch)(roundUp(roiWidth, 16));
-    for (int64_t i = 0; i < count; ++i) {
-      spec.complementPlane[i] = mask[i] ? 0 : 255;
-      spec.memberPlane[i] = mask[i] ? 255 : 0;
-    }
-  }
-  std::memcpy(static_cast<void*>(out), &spec, sizeof spec);
-}
-template void MorphBitSpecInit(int64_t, const uint8_t*, KelSizeL, KelPoint, KelMorphBitSpec*);
-template void MorphBitSpecInit(int64_t, const uint8_t*, KelSizeL, KelPoint, KelMorphBitSpecL*);
-
-template <class Spec> BitMask::BitMask(const Spec* p) {
-  const Spec spec = load<Spec>(p);
-  members = spec.memberPlane;
-  size = {spec.maskSize.width, spec.maskSize.height};
-  anchor = spec.anchor;
-  copies = spec.mode == 3;
-}
-template BitMask::BitMask(const KelMorphBitSpec*);
-template BitMask::BitMask(const KelMorphBitSpecL*);
-
-// --- Sizes ---
-
-namespace {
-
-// Far more than morphBits needs, but callers may count on the sizes that they were told.
-int64_t workSize(int64_t width, KelSizeL mask) { return roundUp(4 * (width + mask.width), 16) * 2 * mask.height + 16; }
-
-// The second of the two numbers of which the larger one is reported. It decides for small images only, and it has
-// always wrapped for large masks: there the first one counts.
-int32_t smallWorkSize(int64_t roiWidth, KelSizeL mask) {
-  const auto width = uint32_t(roiWidth), w = uint32_t(mask.width), h = uint32_t(mask.height);
-  const auto align = [](uint32_t n, uint32_t multiple) { return (n + multiple - 1) & -multiple; };
-  const uint32_t bordered = align((width + w - 1) * h, 32) + align(width, 32) * h + align(w, 32) + 32;
-  const uint32_t rows = 8 * (5 * h + 1) + (h * h + 1) * (width + 32) + 32;
-  const uint32_t larger = int32_t(bordered) > int32_t(rows) ? bordered : rows;
-  return int32_t(16 * h + 64 + align(24 * h, 16) + align(w * h, 16) + larger);
-}
-
-int64_t reportedWorkSize(int64_t width, KelSizeL mask) {
-  return std::max<int64_t>(workSize(width, mask), smallWorkSize(width, mask));
-}
-
-}  // namespace
-
-KelResult MorphBitBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, int64_t* pSize) {
-  for (const int64_t side : {roiSize.width, roiSize.height, maskSize.width, maskSize.height}) {
-    if (side < 1 || side > INT32_MAX) return kelErrSize;
-  }
-  *pSize = reportedWorkSize(roiSize.width, maskSize);
-  return kelOk;
-}
-
-// --- Rows of packed pixels ---
-
-namespace {
-
-// `count` pixels, at most 8, of which no byte is read that holds none of them.
-int getBits(BitPointer<const uint8_t> p, int count) {
-  int bits = p.byte[0] >> p.bit;
-  if (p.bit + count > 8) bits |= p.byte[1] << (8 - p.bit);
-  return bits;
-}
-
-// Within one byte; the other bits stay.
-void setBits(BitPointer<uint8_t> p, int count, int bits) {
-  const int mask = ((1 << count) - 1) << p.bit;
-  *p.byte = uint8_t((*p.byte & ~mask) | (bits << p.bit & mask));
-}
-
-// Reads and writes nothing but these pixels and the bits beside them in their bytes.
-void copyBits(BitPointer<const uint8_t> from, BitPointer<uint8_t> to, int64_t count) {
-  if (to.bit > 0) {
-    const int first = int(std::min<int64_t>(8 - to.bit, count));
-    setBits(to, first, getBits(from, first));
-    from = from + first;
-    to = to + first;
-    count -= first;
-  }
-  const int64_t bytes = count / 8;
-  const int shift = from.bit;
-  if (shift == 0) {
-    std::memcpy(to.byte, from.byte, size_t(bytes));
-  } else {
-    int64_t i = 0;
-    for (; i + 8 <= bytes; i += 8) {
-      store(to.byte + i, load<uint64_t>(from.byte + i) >> shift | load<uint64_t>(from.byte + i + 1) << (8 - shift));
-    }
-    for (; i < bytes; ++i) to.byte[i] = uint8_t(getBits({from.byte + i, shift}, 8));
-  }
-  if (count % 8 > 0) setBits(to + bytes * 8, count % 8, getBits(from + bytes * 8, count % 8));
-}
-
-void fillBits(BitPointer<uint8_t> to, int64_t count, bool value) {
-  const int bits = value ? 255 : 0;
-  if (to.bit > 0) {
-    const int first = int(std::min<int64_t>(8 - to.bit, count));
-    setBits(to, first, bits);
-    to = to + first;
-    count -= first;
-  }
-  std::memset(to.byte, bits, size_t(count / 8));
-  if (count % 8 > 0) setBits(to + count / 8 * 8, count % 8, bits);
-}
-
-bool pixel(BitPointer<const uint8_t> p) { return *p.byte >> p.bit & 1; }
-
-// Copies a row with `left` pixels before it and `right` pixels behind it.
-void extendBits(BitPointer<const uint8_t> row, int64_t width, Border border, bool value, int64_t left, int64_t right,
-                BitPointer<uint8_t> out) {
-  const int64_t first = border.left ? -left : 0, end = border.right ? width + right : width;
-  copyBits(row + first, out + first, end - first);
-  const bool replicates = border.kind == kelBorderReplicate;
-  if (!border.left) fillBits(out + -left, left, replicates ? pixel(row) : value);
-  if (!border.right) fillBits(out + width, right, replicates ? pixel(row + (width - 1)) : value);
-}
-
-}  // namespace
-
-// --- Dilation and erosion ---
-
 namespace {
 
 template <Op op, class V> V combine(V a, V b) { return op == Op::Dilate ? a | b : a & b; }
+
+// An image and what lies beyond its edges.
+struct BorderedBits {
+  BitRows<const uint8_t> rows;
+  KelSizeL size;
+  Border border;
+  bool value;  // of a constant border
+
+  // The row that is read for row y; kBorderValue if there is none.
+  int64_t index(int64_t y) const { return borderIndex(y, size.height, border.kind, border.top, border.bottom); }
+};
+
+// --- Vectors of 128 pixels ---
+
+// Every pixel takes in those `left` pixels before it and `right` pixels behind it, 0 to 64. column(i) gives the pixels
+// from byte i on, `before` those in front of byte 0; write(i, pixels) takes the results.
+template <Op op, class Column, class Write>
+[[gnu::always_inline]] inline void spread(Column column, int64_t bytes, int64_t left, int64_t right, Longs before,
+                                          Write write) {
+  Longs here = column(0);
+  before = joined<1>(before, here);
+  for (int64_t i = 0; i < bytes; i += 16) {
+    const Longs ahead = column(i + 16), behind = joined<1>(here, ahead);
+    const Longs fromLeft = shiftUp(here, left) | shiftDown(before, 64 - left);
+    const Longs fromRight = shiftDown(here, right) | shiftUp(behind, 64 - right);
+    write(i, combine<op>(here, combine<op>(fromLeft, fromRight)));
+    before = behind;
+    here = ahead;
+  }
+}
+
+template <Op op> auto threeRows(const uint8_t* a, const uint8_t* b, const uint8_t* c) {
+  return
+      [=](int64_t i) { return combine<op>(load<Longs>(a + i), combine<op>(load<Longs>(b + i), load<Longs>(c + i))); };
+}
+
+// --- Small rectangles ---
+
+// For masks of up to 3 x 3 members: each row straight from the three above each other to the destination. The pixels of
+// both images lie at the same bits of their bytes, rows are at least 128 pixels long, and none of their ends lies in
+// memory.
+template <Op op>
+void morphRows(const BorderedBits& source, BitRows<uint8_t> destination, const BitMask& mask, uint8_t* buffer) {
+  const int phase = int(destination.offset & 7);
+  const int64_t bits = phase + source.size.width, bytes = (bits + 7) / 8, whole = bits / 128 * 16;
+  std::memset(buffer, source.value ? 255 : 0, size_t(bytes));
+  const auto row = [&](int64_t y) {
+    const int64_t from = source.index(y);
+    return from == kBorderValue ? buffer : source.rows[from].byte;
+  };
+
+  const auto all = [](bool bit) { return Longs{} - int64_t(bit); };
+  const auto fromBit = [](int64_t bit) {  // that bit and all after it
+    return bit < 64 ? Longs{-1L << bit, -1} : Longs{0, -1L << (bit - 64)};
+  };
+  const Longs isInside = fromBit(phase), isBehind = fromBit(bits % 128);
+  Bytes toFront;  // moves what lies behind the last whole vector from the end of a vector to its front
+  for (int i = 0; i < 16; ++i) toFront[i] = uint8_t(i < bytes - whole ? i + 16 - (bytes - whole) : 255);
+
+  for (int64_t y = 0; y < source.size.height; ++y) {
+    const int64_t top = y - mask.anchor.y, bottom = top + mask.size.height - 1;
+    const auto rows = threeRows<op>(row(top), row(std::min(top + 1, bottom)), row(bottom));
+
+    // The rows are continued together, which is the same as one by one.
+    const Longs start = rows(0), end = rows(bytes - 16);
+    const bool replicates = source.border.kind == kelBorderReplicate;
+    const Longs before = all(replicates ? start[0] >> phase & 1 : source.value);
+    const Longs behind = all(replicates ? end[1] >> (63 - (bytes * 8 - bits)) & 1 : source.value);
+    const Longs first = (start & isInside) | (before & ~isInside);
+    const Longs last = ((Longs)shuffle((Bytes)end, toFront) & ~isBehind) | (behind & isBehind);
+    const auto column = [=](int64_t i) {
+      if (i == 0) return first;
+      return i < whole ? rows(i) : i == whole ? last : behind;
+    };
+
+    uint8_t* const out = destination[y].byte;
+    const uint8_t own = *out;
+    const auto write = [=](int64_t i, Longs result) {
+      if (i < whole) {
+        store(out + i, result);
+      } else {
+        copyBits({reinterpret_cast<uint8_t*>(&result), 0}, {out + i, 0}, bits % 128);
+      }
+    };
+    spread<op>(column, bytes, mask.anchor.x, mask.size.width - 1 - mask.anchor.x, before, write);
+    const int inside = 255 << phase;
+    *out = uint8_t((*out & inside) | (own & ~inside));
+  }
+}
+
+// --- All other masks ---
+//
+// The source rows stand in the work buffer, borders made, as one long string of bits: there a pixel's neighbours lie at
+// the same distances everywhere, and the inner loop knows nothing of rows.
+
+constexpr int kGap = 8;  // bytes between two rows, as far as their borders are written too far
+
+// Copies a row with `left` pixels before it and `right` pixels behind it, each at the bit of its byte that it had.
+// The first pixel's byte goes to `out`.
+void extendBits(BitPointer<const uint8_t> row, int64_t width, Border border, bool value, int64_t left, int64_t right,
+                uint8_t* out) {
+  const auto first = row + (border.left ? -left : 0), last = row + (width - 1 + (border.right ? right : 0));
+  uint8_t* const end = out + (last.byte - row.byte);
+  std::memcpy(out + (first.byte - row.byte), first.byte, size_t(last.byte - first.byte + 1));
+
+  const bool replicates = border.kind == kelBorderReplicate;
+  if (!border.right) {
+    const uint64_t beyond = (replicates ? *last : value) ? ~uint64_t(0) : 0;
+    const int own = (2 << last.bit) - 1;
+    *end = uint8_t((*last.byte & own) | (int(beyond) & ~own));  // *end itself would have to wait for the copy
+    for (int64_t i = 0; i < right; i += 64) store(end + 1 + i / 8, beyond);
+  }
+  if (!border.left) {
+    const uint64_t beyond = (replicates ? *first : value) ? ~uint64_t(0) : 0;
+    const int own = 255 << first.bit;
+    *out = uint8_t((*out & own) | (int(beyond) & ~own));
+    for (int64_t i = 0; i < left; i += 64) store(out - 8 - i / 8, beyond);
+  }
+}
+
+// Calls f(left, top, right, bottom) for rectangles that make up the mask: runs of members with the same runs below.
+template <class F> void forEachRectangle(const BitMask& mask, F f) {
+  const auto [width, height] = mask.size;
+  for (int64_t top = 0, bottom; top < height; top = bottom) {
+    const uint8_t* const row = mask.members + top * width;
+    for (bottom = top + 1; bottom < height; ++bottom) {
+      if (std::memcmp(row, mask.members + bottom * width, size_t(width)) != 0) break;
+    }
+    for (int64_t left = 0, right; left < width; left = right) {
+      right = left + 1;
+      if (!row[left]) continue;
+      while (right < width && row[right]) ++right;
+      f(left, top, right, bottom);
+    }
+  }
+}
+
+// Spreads `count` rows over a rectangle that reaches so far from each pixel, together with the rows below. The result
+// is in `out`, or still in `rows` if there was nothing to do.
+template <Op op>
+const uint8_t* spreadOverRectangle(const uint8_t* rows, int64_t pitch, int64_t count, int64_t left, int64_t right,
+                                   int64_t below, uint8_t* out) {
+  // It grows threefold at most each time.
+  for (int64_t l = 0, r = 0, b = 0; l < left || r < right || b < below; rows = out) {
+    const int64_t columns = std::min<int64_t>(l + 1 + r, 64);
+    const int64_t moreLeft = std::min(columns, left - l), moreRight = std::min(columns, right - r);
+    const int64_t moreBelow = std::min(2 * (1 + b), below - b), half = std::min(1 + b, moreBelow);
+    l += moreLeft, r += moreRight, b += moreBelow;
+    spread<op>(threeRows<op>(rows, rows + half * pitch, rows + moreBelow * pitch), (count + below - b) * pitch,
+               moreLeft, moreRight, Longs{}, [=](int64_t i, Longs pixels) { store(out + i, pixels); });
+  }
+  return rows;
+}
+
+template <Op op>
+void morphBlocks(const BorderedBits& source, BitRows<uint8_t> destination, const BitMask& mask, uint8_t* buffer) {
+  const auto [width, height] = source.size;
+  const int64_t left = mask.anchor.x, right = mask.size.width - 1 - left, below = mask.size.height - 1;
+  const int64_t phase = source.rows.offset & 7, start = (left + 7) / 8;  // first pixel: bit `phase` of byte `start`
+  const int64_t pitch = start + (phase + width + right + 7) / 8 + kGap;
+
+  // Half of the buffer is for the source rows, the other half for what a rectangle of the mask makes of them.
+  const int64_t half = (bitWorkSize(width, mask.size) - 32) / 32 * 16, most = half / pitch - below;
+  uint8_t *const spreadRows = buffer, *const sourceRows = buffer + half;
+
+  for (int64_t y = 0; y < height; y += most) {
+    const int64_t count = std::min(most, height - y);
+    for (int64_t i = 0; i < count + below; ++i) {
+      const int64_t from = source.index(y - mask.anchor.y + i);
+      uint8_t* const row = sourceRows + i * pitch;
+      if (from == kBorderValue) {
+        std::memset(row, source.value ? 255 : 0, size_t(pitch));
+      } else {
+        extendBits(source.rows[from], width, source.border, source.value, left, right, row + start);
+      }
+    }
+
+    bool isFirst = true;
+    forEachRectangle(mask, [&](int64_t columnsBegin, int64_t rowsBegin, int64_t columnsEnd, int64_t rowsEnd) {
+      // Around the mask's own pixel if it lies in these columns: then the results need no shift.
+      const int64_t middle = std::clamp(left, columnsBegin, columnsEnd - 1);
+      const uint8_t* const rows =
+          spreadOverRectangle<op>(sourceRows + rowsBegin * pitch, pitch, count, middle - columnsBegin,
+                                  columnsEnd - 1 - middle, rowsEnd - 1 - rowsBegin, spreadRows);
+      for (int64_t i = 0; i < count; ++i) {
+        const BitPointer<const uint8_t> row(rows + i * pitch + start, phase + middle - left);
+        if (isFirst) {
+          copyBits(row, destination[y + i], width);
+        } else {
+          mergeBits(row, destination[y + i], width, [](auto a, auto b) { return combine<op>(a, b); });
+        }
+      }
+      isFirst = false;
+    });
+  }
+}
 
 }  // namespace
 
@@ -177,49 +217,14 @@ void morphBits(BitRows<const uint8_t> source, BitRows<uint8_t> destination, KelS
     for (int64_t y = 0; y < height; ++y) copyBits(source[y], destination[y], width);
     return;
   }
-  Border border(word);
-  if (border.kind == kelBorderDefault) value = op == Op::Erode;
-
-  // The rows under the mask stand below each other in the work buffer, borders made, each pixel at the bit that it
-  // has in the destination.
-  const int64_t left = mask.anchor.x, right = mask.size.width - 1 - left, above = mask.anchor.y;
-  const int64_t start = roundUp(left, 8);
-  const int phase = int(destination.offset & 7);
-  const int64_t pitch = (start + phase + width + right + 7) / 8;
-  const int64_t words = (phase + width + 63) / 64;
-  uint8_t* const result = buffer;
-  uint8_t* const block = buffer + words * 8;
-  const int64_t capacity = (workSize(width, mask.size) - words * 8 - 16) / pitch;
-  const auto row = [=](int64_t i) { return BitPointer<uint8_t>(block + i * pitch, start + phase); };
-
-  int64_t filled = 0;
-  for (int64_t y = 0; y < height;) {
-    const int64_t rows = std::min(capacity - mask.size.height + 1, height - y);
-    for (; filled < rows + mask.size.height - 1; ++filled) {
-      const int64_t from = borderIndex(y - above + filled, height, border.kind, border.top, border.bottom);
-      if (from == kBorderValue) {
-        fillBits(row(filled) + -left, left + width + right, value);
-      } else {
-        extendBits(source[from], width, border, value, left, right, row(filled));
-      }
-    }
-    for (int64_t i = 0; i < rows; ++i, ++y) {
-      std::memset(result, op == Op::Dilate ? 0 : 255, size_t(words) * 8);
-      for (int64_t v = 0; v < mask.size.height; ++v) {
-        for (int64_t u = 0; u < mask.size.width; ++u) {
-          if (!mask.members[v * mask.size.width + u]) continue;
-          const BitPointer<uint8_t> in(block + (i + v) * pitch, start - left + u);
-          for (int64_t k = 0; k < words * 8; k += 8) {
-            const uint64_t seen = load<uint64_t>(in.byte + k) >> in.bit | load<uint64_t>(in.byte + k + 1)
-                                                                              << (8 - in.bit);
-            store(result + k, combine<op>(load<uint64_t>(result + k), seen));
-          }
-        }
-      }
-      copyBits({result, phase}, destination[y], width);
-    }
-    filled = mask.size.height - 1;
-    std::memmove(block, block + rows * pitch, size_t(filled * pitch));
+  const Border border(word);
+  const BorderedBits image{source, size, border, border.kind == kelBorderDefault ? op == Op::Erode : value};
+  const bool isSmall = mask.size.width <= 3 && mask.size.height <= 3 &&
+                       std::all_of(mask.members, mask.members + mask.size.width * mask.size.height, std::identity());
+  if (isSmall && width >= 128 && (source.offset - destination.offset) % 8 == 0 && !border.left && !border.right) {
+    morphRows<op>(image, destination, mask, buffer);
+  } else {
+    morphBlocks<op>(image, destination, mask, buffer);
   }
 }
 template void morphBits<Op::Dilate>(BitRows<const uint8_t>, BitRows<uint8_t>, KelSizeL, KelBorderKind, bool,
@@ -249,7 +254,7 @@ KelResult morph(BitRows<const uint8_t> source, BitRows<uint8_t> destination, Kel
   const KelSizeL size{roiSize.width, roiSize.height};
   if (const KelResult failed = checkBits(source, destination, size, border, spec, buffer)) return failed;
   if (source.rows.first() == destination.rows.first()) return kelErrInPlace;
-  morphBits<op>(source, destination, size, border, value != 0, BitMask(spec), buffer);
+  morphBits<op>(source, destination, size, border, value != 0, load<BitMask>(spec), buffer);
   return kelOk;
 }
 
@@ -261,8 +266,8 @@ KelResult morph(BitRows<const uint8_t> source, BitRows<uint8_t> destination, Kel
   const bool needsValue = (border & 15) == kelBorderConst;
   if (inPlace && (op == Op::Dilate || value || !needsValue)) return kelErrInPlace;
   if (needsValue && !value) return kelErrNullPtr;
-  const KelMorphBitSpecL* const bits = load<KelMorphSpecL>(spec).bits;
-  morphBits<op>(source, destination, size, border, needsValue && *value, BitMask(bits), buffer);
+  morphBits<op>(source, destination, size, border, needsValue && *value, load<BitMask>(load<KelMorphSpecL>(spec).bits),
+                buffer);
   return kelOk;
 }
 
@@ -270,26 +275,6 @@ KelResult morph(BitRows<const uint8_t> source, BitRows<uint8_t> destination, Kel
 }  // namespace kel
 
 using kel::Op;
-
-KelResult keliMorphologyBorderGetSize_1u_C1R(KelSize roiSize, KelSize maskSize, int* pSpecSize, int* pBufferSize) {
-  if (!pSpecSize || !pBufferSize) return kelErrNullPtr;
-  if (kel::isEmpty(roiSize) || kel::isEmpty(maskSize)) return kelErrSize;
-  const KelSizeL mask{maskSize.width, maskSize.height};
-  const int64_t spec = kel::recordSize<KelMorphBitSpec>(mask), buffer = kel::reportedWorkSize(roiSize.width, mask);
-  if (std::max(spec, buffer) > INT32_MAX) return kelErrSizeTooLarge;
-  *pSpecSize = int(spec);
-  *pBufferSize = int(buffer);
-  return kelOk;
-}
-
-KelResult keliMorphologyBorderInit_1u_C1R(KelSize roiSize, const uint8_t* pMask, KelSize maskSize,
-                                          KelMorphBitSpec* pSpec, uint8_t* pBuffer) {
-  if (!pMask || !pSpec || !pBuffer) return kelErrNullPtr;
-  if (kel::isEmpty(roiSize) || kel::isEmpty(maskSize)) return kelErrSize;
-  const KelPoint middle{(maskSize.width - 1) / 2, (maskSize.height - 1) / 2};
-  kel::MorphBitSpecInit(roiSize.width, pMask, {maskSize.width, maskSize.height}, middle, pSpec);
-  return kelOk;
-}
 
 KelResult keliDilateBorder_1u_C1R(const uint8_t* pSrc, int srcStep, int srcBitOffset, uint8_t* pDst, int dstStep,
                                   int dstBitOffset, KelSize roiSize, KelBorderKind borderType, uint8_t borderValue,

@@ -2,6 +2,14 @@
 #pragma once
 
 #include "core/border.h"
+#include "kelcv/morphology.h"
+
+// What callers keep for the 64-bit interface, at any address: the mask as images of bytes and more need it, and as
+// images of bits do. Both lie behind it.
+struct KelMorphSpecL {
+  void* mask;
+  KelMorphBitSpec* bits;
+};
 
 namespace kel {
 
