@@ -106,6 +106,72 @@ KELCV_API KelResult keliErodeBorder_32f_C4R(const float* pSrc, int srcStep, floa
                                             KelBorderKind borderType, const float* pBorderValue,
                                             const KelMorphSpec* pSpec, uint8_t* pBuffer);
 
+/* --- The same for sizes of 64 bits ---
+
+   One record serves images of any type, those of bits too. pBorderValue may be null where the border needs no value.
+   The three functions for dilation and those for erosion do the same. */
+
+/* A mask ready for use. It points into itself: don't move it. */
+typedef struct KelMorphSpecL KelMorphSpecL;
+
+KELCV_API KelResult keliDilateGetBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, KelDataKind dataType,
+                                              int numChannels, int64_t* pBufferSize);
+KELCV_API KelResult keliDilateGetSpecSize_L(KelSizeL roiSize, KelSizeL maskSize, int64_t* pSpecSize);
+KELCV_API KelResult keliDilateInit_L(KelSizeL roiSize, const uint8_t* pMask, KelSizeL maskSize, KelMorphSpecL* pSpec);
+KELCV_API KelResult keliErodeGetBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, KelDataKind dataType, int numChannels,
+                                             int64_t* pBufferSize);
+KELCV_API KelResult keliErodeGetSpecSize_L(KelSizeL roiSize, KelSizeL maskSize, int64_t* pSpecSize);
+KELCV_API KelResult keliErodeInit_L(KelSizeL roiSize, const uint8_t* pMask, KelSizeL maskSize, KelMorphSpecL* pSpec);
+
+KELCV_API KelResult keliDilate_8u_C1R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
+                                        KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                        const KelMorphSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliDilate_8u_C3R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
+                                        KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                        const KelMorphSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliDilate_8u_C4R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
+                                        KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                        const KelMorphSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliDilate_16u_C1R_L(const uint16_t* pSrc, int64_t srcStep, uint16_t* pDst, int64_t dstStep,
+                                         KelSizeL roiSize, KelBorderKind borderType, const uint16_t* pBorderValue,
+                                         const KelMorphSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliDilate_16s_C1R_L(const int16_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
+                                         KelSizeL roiSize, KelBorderKind borderType, const int16_t* pBorderValue,
+                                         const KelMorphSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliDilate_32f_C1R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
+                                         KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,
+                                         const KelMorphSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliDilate_32f_C3R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
+                                         KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,
+                                         const KelMorphSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliDilate_32f_C4R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
+                                         KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,
+                                         const KelMorphSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliErode_8u_C1R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
+                                       KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                       const KelMorphSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliErode_8u_C3R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
+                                       KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                       const KelMorphSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliErode_8u_C4R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
+                                       KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                       const KelMorphSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliErode_16u_C1R_L(const uint16_t* pSrc, int64_t srcStep, uint16_t* pDst, int64_t dstStep,
+                                        KelSizeL roiSize, KelBorderKind borderType, const uint16_t* pBorderValue,
+                                        const KelMorphSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliErode_16s_C1R_L(const int16_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
+                                        KelSizeL roiSize, KelBorderKind borderType, const int16_t* pBorderValue,
+                                        const KelMorphSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliErode_32f_C1R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
+                                        KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,
+                                        const KelMorphSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliErode_32f_C3R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
+                                        KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,
+                                        const KelMorphSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliErode_32f_C4R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
+                                        KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,
+                                        const KelMorphSpecL* pSpec, uint8_t* pBuffer);
+
 /* --- Images of one bit for each pixel ---
 
    Eight pixels to a byte, the first in the lowest bit. The first pixel of a row lies `bitOffset` bits after the
@@ -115,9 +181,6 @@ KELCV_API KelResult keliErodeBorder_32f_C4R(const float* pSrc, int srcStep, floa
 
 /* A mask ready for use. It points into itself: don't move it. */
 typedef struct KelMorphBitSpec KelMorphBitSpec;
-
-/* The same for sizes of 64 bits, and for images of any type. */
-typedef struct KelMorphSpecL KelMorphSpecL;
 
 /* The sizes of the record and of the work buffer, for regions of up to this size. */
 KELCV_API KelResult keliMorphologyBorderGetSize_1u_C1R(KelSize roiSize, KelSize maskSize, int* pSpecSize,
@@ -137,6 +200,374 @@ KELCV_API KelResult keliDilate_1u_C1R_L(const uint8_t* pSrc, int64_t srcStep, in
 KELCV_API KelResult keliErode_1u_C1R_L(const uint8_t* pSrc, int64_t srcStep, int srcBitOffset, uint8_t* pDst,
                                        int64_t dstStep, int dstBitOffset, KelSizeL roiSize, KelBorderKind borderType,
                                        const uint8_t* pBorderValue, const KelMorphSpecL* pSpec, uint8_t* pBuffer);
+
+/* --- Opening, closing, top-hat, black-hat and gradient ---
+
+   Opening is an erosion followed by a dilation: it removes what is bright and smaller than the mask. Closing is the
+   reverse and fills what is dark. The top-hat is what an opening removes, the black-hat what a closing fills, and the
+   gradient the difference of dilation and erosion. The second step uses the mask turned by 180 degrees, so that things
+   stay where they are. Negative differences become 0, except those of 16-bit signed images.
+
+   Records and buffers come from the functions for the image's type. Pixels beyond the region are those of dilation and
+   erosion; only gradients refuse kelBorderDefault. Where sides are read from memory, the second step sees what the
+   first one made of the region alone, with the same border or, if there is none, with kelBorderDefault. Opening and
+   closing may write over their source. */
+
+/* A mask and the same mask turned, ready for use. It points into itself: don't move it. */
+typedef struct KelMorphAdvSpec KelMorphAdvSpec;
+
+/* What the second step uses, and whether 64-bit top-hats and black-hats keep negative results of 16-bit signed and
+   float images. */
+typedef int32_t KelMorphMode;
+enum {
+  kelMorphModeReflected = 0, /* the mask turned by 180 degrees, as after the initialiser */
+  kelMorphModeSameMask = 1,  /* the mask as it is */
+  kelMorphModeSkipClamp = 4  /* negative results stay; can be added to both */
+};
+
+KELCV_API KelResult keliMorphAdvGetSize_8u_C1R(KelSize roiSize, KelSize maskSize, int* pSpecSize, int* pBufferSize);
+KELCV_API KelResult keliMorphAdvGetSize_8u_C3R(KelSize roiSize, KelSize maskSize, int* pSpecSize, int* pBufferSize);
+KELCV_API KelResult keliMorphAdvGetSize_8u_C4R(KelSize roiSize, KelSize maskSize, int* pSpecSize, int* pBufferSize);
+KELCV_API KelResult keliMorphAdvGetSize_16u_C1R(KelSize roiSize, KelSize maskSize, int* pSpecSize, int* pBufferSize);
+KELCV_API KelResult keliMorphAdvGetSize_16s_C1R(KelSize roiSize, KelSize maskSize, int* pSpecSize, int* pBufferSize);
+KELCV_API KelResult keliMorphAdvGetSize_32f_C1R(KelSize roiSize, KelSize maskSize, int* pSpecSize, int* pBufferSize);
+KELCV_API KelResult keliMorphAdvGetSize_32f_C3R(KelSize roiSize, KelSize maskSize, int* pSpecSize, int* pBufferSize);
+KELCV_API KelResult keliMorphAdvGetSize_32f_C4R(KelSize roiSize, KelSize maskSize, int* pSpecSize, int* pBufferSize);
+KELCV_API KelResult keliMorphAdvGetSize_1u_C1R(KelSize roiSize, KelSize maskSize, int* pSpecSize, int* pBufferSize);
+KELCV_API KelResult keliMorphAdvInit_8u_C1R(KelSize roiSize, const uint8_t* pMask, KelSize maskSize,
+                                            KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphAdvInit_8u_C3R(KelSize roiSize, const uint8_t* pMask, KelSize maskSize,
+                                            KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphAdvInit_8u_C4R(KelSize roiSize, const uint8_t* pMask, KelSize maskSize,
+                                            KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphAdvInit_16u_C1R(KelSize roiSize, const uint8_t* pMask, KelSize maskSize,
+                                             KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphAdvInit_16s_C1R(KelSize roiSize, const uint8_t* pMask, KelSize maskSize,
+                                             KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphAdvInit_32f_C1R(KelSize roiSize, const uint8_t* pMask, KelSize maskSize,
+                                             KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphAdvInit_32f_C3R(KelSize roiSize, const uint8_t* pMask, KelSize maskSize,
+                                             KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphAdvInit_32f_C4R(KelSize roiSize, const uint8_t* pMask, KelSize maskSize,
+                                             KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphAdvInit_1u_C1R(KelSize roiSize, const uint8_t* pMask, KelSize maskSize,
+                                            KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphSetMode(KelMorphMode mode, KelMorphAdvSpec* pSpec);
+
+KELCV_API KelResult keliMorphOpenBorder_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
+                                               KelSize roiSize, KelBorderKind borderType, uint8_t borderValue,
+                                               const KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphOpenBorder_8u_C3R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
+                                               KelSize roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                               const KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphOpenBorder_8u_C4R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
+                                               KelSize roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                               const KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphOpenBorder_16u_C1R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep,
+                                                KelSize roiSize, KelBorderKind borderType, uint16_t borderValue,
+                                                const KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphOpenBorder_16s_C1R(const int16_t* pSrc, int srcStep, int16_t* pDst, int dstStep,
+                                                KelSize roiSize, KelBorderKind borderType, int16_t borderValue,
+                                                const KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphOpenBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep,
+                                                KelSize roiSize, KelBorderKind borderType, float borderValue,
+                                                const KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphOpenBorder_32f_C3R(const float* pSrc, int srcStep, float* pDst, int dstStep,
+                                                KelSize roiSize, KelBorderKind borderType, const float* pBorderValue,
+                                                const KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphOpenBorder_32f_C4R(const float* pSrc, int srcStep, float* pDst, int dstStep,
+                                                KelSize roiSize, KelBorderKind borderType, const float* pBorderValue,
+                                                const KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphOpenBorder_1u_C1R(const uint8_t* pSrc, int srcStep, int srcBitOffset, uint8_t* pDst,
+                                               int dstStep, int dstBitOffset, KelSize roiSize, KelBorderKind borderType,
+                                               uint8_t borderValue, const KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+
+KELCV_API KelResult keliMorphCloseBorder_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
+                                                KelSize roiSize, KelBorderKind borderType, uint8_t borderValue,
+                                                const KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphCloseBorder_8u_C3R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
+                                                KelSize roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                                const KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphCloseBorder_8u_C4R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
+                                                KelSize roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                                const KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphCloseBorder_16u_C1R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep,
+                                                 KelSize roiSize, KelBorderKind borderType, uint16_t borderValue,
+                                                 const KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphCloseBorder_16s_C1R(const int16_t* pSrc, int srcStep, int16_t* pDst, int dstStep,
+                                                 KelSize roiSize, KelBorderKind borderType, int16_t borderValue,
+                                                 const KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphCloseBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep,
+                                                 KelSize roiSize, KelBorderKind borderType, float borderValue,
+                                                 const KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphCloseBorder_32f_C3R(const float* pSrc, int srcStep, float* pDst, int dstStep,
+                                                 KelSize roiSize, KelBorderKind borderType, const float* pBorderValue,
+                                                 const KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphCloseBorder_32f_C4R(const float* pSrc, int srcStep, float* pDst, int dstStep,
+                                                 KelSize roiSize, KelBorderKind borderType, const float* pBorderValue,
+                                                 const KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphCloseBorder_1u_C1R(const uint8_t* pSrc, int srcStep, int srcBitOffset, uint8_t* pDst,
+                                                int dstStep, int dstBitOffset, KelSize roiSize,
+                                                KelBorderKind borderType, uint8_t borderValue,
+                                                const KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+
+KELCV_API KelResult keliMorphTophatBorder_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
+                                                 KelSize roiSize, KelBorderKind borderType, uint8_t borderValue,
+                                                 const KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphTophatBorder_8u_C3R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
+                                                 KelSize roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                                 const KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphTophatBorder_8u_C4R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
+                                                 KelSize roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                                 const KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphTophatBorder_16u_C1R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep,
+                                                  KelSize roiSize, KelBorderKind borderType, uint16_t borderValue,
+                                                  const KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphTophatBorder_16s_C1R(const int16_t* pSrc, int srcStep, int16_t* pDst, int dstStep,
+                                                  KelSize roiSize, KelBorderKind borderType, int16_t borderValue,
+                                                  const KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphTophatBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep,
+                                                  KelSize roiSize, KelBorderKind borderType, float borderValue,
+                                                  const KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphTophatBorder_32f_C3R(const float* pSrc, int srcStep, float* pDst, int dstStep,
+                                                  KelSize roiSize, KelBorderKind borderType, const float* pBorderValue,
+                                                  const KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphTophatBorder_32f_C4R(const float* pSrc, int srcStep, float* pDst, int dstStep,
+                                                  KelSize roiSize, KelBorderKind borderType, const float* pBorderValue,
+                                                  const KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphTophatBorder_1u_C1R(const uint8_t* pSrc, int srcStep, int srcBitOffset, uint8_t* pDst,
+                                                 int dstStep, int dstBitOffset, KelSize roiSize,
+                                                 KelBorderKind borderType, uint8_t borderValue,
+                                                 const KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+
+KELCV_API KelResult keliMorphBlackhatBorder_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
+                                                   KelSize roiSize, KelBorderKind borderType, uint8_t borderValue,
+                                                   const KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphBlackhatBorder_8u_C3R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
+                                                   KelSize roiSize, KelBorderKind borderType,
+                                                   const uint8_t* pBorderValue, const KelMorphAdvSpec* pSpec,
+                                                   uint8_t* pBuffer);
+KELCV_API KelResult keliMorphBlackhatBorder_8u_C4R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
+                                                   KelSize roiSize, KelBorderKind borderType,
+                                                   const uint8_t* pBorderValue, const KelMorphAdvSpec* pSpec,
+                                                   uint8_t* pBuffer);
+KELCV_API KelResult keliMorphBlackhatBorder_16u_C1R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep,
+                                                    KelSize roiSize, KelBorderKind borderType, uint16_t borderValue,
+                                                    const KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphBlackhatBorder_16s_C1R(const int16_t* pSrc, int srcStep, int16_t* pDst, int dstStep,
+                                                    KelSize roiSize, KelBorderKind borderType, int16_t borderValue,
+                                                    const KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphBlackhatBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep,
+                                                    KelSize roiSize, KelBorderKind borderType, float borderValue,
+                                                    const KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphBlackhatBorder_32f_C3R(const float* pSrc, int srcStep, float* pDst, int dstStep,
+                                                    KelSize roiSize, KelBorderKind borderType,
+                                                    const float* pBorderValue, const KelMorphAdvSpec* pSpec,
+                                                    uint8_t* pBuffer);
+KELCV_API KelResult keliMorphBlackhatBorder_32f_C4R(const float* pSrc, int srcStep, float* pDst, int dstStep,
+                                                    KelSize roiSize, KelBorderKind borderType,
+                                                    const float* pBorderValue, const KelMorphAdvSpec* pSpec,
+                                                    uint8_t* pBuffer);
+KELCV_API KelResult keliMorphBlackhatBorder_1u_C1R(const uint8_t* pSrc, int srcStep, int srcBitOffset, uint8_t* pDst,
+                                                   int dstStep, int dstBitOffset, KelSize roiSize,
+                                                   KelBorderKind borderType, uint8_t borderValue,
+                                                   const KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+
+KELCV_API KelResult keliMorphGradientBorder_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
+                                                   KelSize roiSize, KelBorderKind borderType, uint8_t borderValue,
+                                                   const KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphGradientBorder_8u_C3R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
+                                                   KelSize roiSize, KelBorderKind borderType,
+                                                   const uint8_t* pBorderValue, const KelMorphAdvSpec* pSpec,
+                                                   uint8_t* pBuffer);
+KELCV_API KelResult keliMorphGradientBorder_8u_C4R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
+                                                   KelSize roiSize, KelBorderKind borderType,
+                                                   const uint8_t* pBorderValue, const KelMorphAdvSpec* pSpec,
+                                                   uint8_t* pBuffer);
+KELCV_API KelResult keliMorphGradientBorder_16u_C1R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep,
+                                                    KelSize roiSize, KelBorderKind borderType, uint16_t borderValue,
+                                                    const KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphGradientBorder_16s_C1R(const int16_t* pSrc, int srcStep, int16_t* pDst, int dstStep,
+                                                    KelSize roiSize, KelBorderKind borderType, int16_t borderValue,
+                                                    const KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphGradientBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep,
+                                                    KelSize roiSize, KelBorderKind borderType, float borderValue,
+                                                    const KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphGradientBorder_32f_C3R(const float* pSrc, int srcStep, float* pDst, int dstStep,
+                                                    KelSize roiSize, KelBorderKind borderType,
+                                                    const float* pBorderValue, const KelMorphAdvSpec* pSpec,
+                                                    uint8_t* pBuffer);
+KELCV_API KelResult keliMorphGradientBorder_32f_C4R(const float* pSrc, int srcStep, float* pDst, int dstStep,
+                                                    KelSize roiSize, KelBorderKind borderType,
+                                                    const float* pBorderValue, const KelMorphAdvSpec* pSpec,
+                                                    uint8_t* pBuffer);
+KELCV_API KelResult keliMorphGradientBorder_1u_C1R(const uint8_t* pSrc, int srcStep, int srcBitOffset, uint8_t* pDst,
+                                                   int dstStep, int dstBitOffset, KelSize roiSize,
+                                                   KelBorderKind borderType, uint8_t borderValue,
+                                                   const KelMorphAdvSpec* pSpec, uint8_t* pBuffer);
+
+/* --- The same for sizes of 64 bits ---
+
+   One record serves images of any type. Where sides are read from memory, the second step sees there what the first
+   one made of the pixels beyond: on these sides the result is that of the larger image. Only the dilation of a gradient
+   uses the mask as it is, and its results may be negative. */
+
+typedef struct KelMorphAdvSpecL KelMorphAdvSpecL;
+
+KELCV_API KelResult keliMorphGetSpecSize_L(KelSizeL roiSize, KelSizeL maskSize, KelDataKind dataType, int numChannels,
+                                           int64_t* pSpecSize);
+KELCV_API KelResult keliMorphGetBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, KelDataKind dataType, int numChannels,
+                                             int64_t* pBufferSize);
+KELCV_API KelResult keliMorphInit_L(KelSizeL roiSize, const uint8_t* pMask, KelSizeL maskSize, KelDataKind dataType,
+                                    int numChannels, KelMorphAdvSpecL* pSpec);
+KELCV_API KelResult keliMorphSetMode_L(KelMorphMode mode, KelMorphAdvSpecL* pSpec);
+
+KELCV_API KelResult keliMorphOpen_8u_C1R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
+                                           KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                           const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphOpen_8u_C3R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
+                                           KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                           const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphOpen_8u_C4R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
+                                           KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                           const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphOpen_16u_C1R_L(const uint16_t* pSrc, int64_t srcStep, uint16_t* pDst, int64_t dstStep,
+                                            KelSizeL roiSize, KelBorderKind borderType, const uint16_t* pBorderValue,
+                                            const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphOpen_16s_C1R_L(const int16_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
+                                            KelSizeL roiSize, KelBorderKind borderType, const int16_t* pBorderValue,
+                                            const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphOpen_32f_C1R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
+                                            KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,
+                                            const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphOpen_32f_C3R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
+                                            KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,
+                                            const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphOpen_32f_C4R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
+                                            KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,
+                                            const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphOpen_1u_C1R_L(const uint8_t* pSrc, int64_t srcStep, int srcBitOffset, uint8_t* pDst,
+                                           int64_t dstStep, int dstBitOffset, KelSizeL roiSize,
+                                           KelBorderKind borderType, const uint8_t* pBorderValue,
+                                           const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+
+KELCV_API KelResult keliMorphClose_8u_C1R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
+                                            KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                            const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphClose_8u_C3R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
+                                            KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                            const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphClose_8u_C4R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
+                                            KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                            const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphClose_16u_C1R_L(const uint16_t* pSrc, int64_t srcStep, uint16_t* pDst, int64_t dstStep,
+                                             KelSizeL roiSize, KelBorderKind borderType, const uint16_t* pBorderValue,
+                                             const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphClose_16s_C1R_L(const int16_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
+                                             KelSizeL roiSize, KelBorderKind borderType, const int16_t* pBorderValue,
+                                             const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphClose_32f_C1R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
+                                             KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,
+                                             const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphClose_32f_C3R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
+                                             KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,
+                                             const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphClose_32f_C4R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
+                                             KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,
+                                             const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphClose_1u_C1R_L(const uint8_t* pSrc, int64_t srcStep, int srcBitOffset, uint8_t* pDst,
+                                            int64_t dstStep, int dstBitOffset, KelSizeL roiSize,
+                                            KelBorderKind borderType, const uint8_t* pBorderValue,
+                                            const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+
+KELCV_API KelResult keliMorphTophat_8u_C1R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
+                                             KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                             const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphTophat_8u_C3R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
+                                             KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                             const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphTophat_8u_C4R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
+                                             KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                             const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphTophat_16u_C1R_L(const uint16_t* pSrc, int64_t srcStep, uint16_t* pDst, int64_t dstStep,
+                                              KelSizeL roiSize, KelBorderKind borderType, const uint16_t* pBorderValue,
+                                              const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphTophat_16s_C1R_L(const int16_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
+                                              KelSizeL roiSize, KelBorderKind borderType, const int16_t* pBorderValue,
+                                              const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphTophat_32f_C1R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
+                                              KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,
+                                              const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphTophat_32f_C3R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
+                                              KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,
+                                              const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphTophat_32f_C4R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
+                                              KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,
+                                              const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphTophat_1u_C1R_L(const uint8_t* pSrc, int64_t srcStep, int srcBitOffset, uint8_t* pDst,
+                                             int64_t dstStep, int dstBitOffset, KelSizeL roiSize,
+                                             KelBorderKind borderType, const uint8_t* pBorderValue,
+                                             const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+
+KELCV_API KelResult keliMorphBlackhat_8u_C1R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
+                                               KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                               const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphBlackhat_8u_C3R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
+                                               KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                               const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphBlackhat_8u_C4R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
+                                               KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                               const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphBlackhat_16u_C1R_L(const uint16_t* pSrc, int64_t srcStep, uint16_t* pDst, int64_t dstStep,
+                                                KelSizeL roiSize, KelBorderKind borderType,
+                                                const uint16_t* pBorderValue, const KelMorphAdvSpecL* pSpec,
+                                                uint8_t* pBuffer);
+KELCV_API KelResult keliMorphBlackhat_16s_C1R_L(const int16_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
+                                                KelSizeL roiSize, KelBorderKind borderType, const int16_t* pBorderValue,
+                                                const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphBlackhat_32f_C1R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
+                                                KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,
+                                                const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphBlackhat_32f_C3R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
+                                                KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,
+                                                const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphBlackhat_32f_C4R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
+                                                KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,
+                                                const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphBlackhat_1u_C1R_L(const uint8_t* pSrc, int64_t srcStep, int srcBitOffset, uint8_t* pDst,
+                                               int64_t dstStep, int dstBitOffset, KelSizeL roiSize,
+                                               KelBorderKind borderType, const uint8_t* pBorderValue,
+                                               const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+
+KELCV_API KelResult keliMorphGradient_8u_C1R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
+                                               KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                               const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphGradient_8u_C3R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
+                                               KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                               const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphGradient_8u_C4R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
+                                               KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                               const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphGradient_16u_C1R_L(const uint16_t* pSrc, int64_t srcStep, uint16_t* pDst, int64_t dstStep,
+                                                KelSizeL roiSize, KelBorderKind borderType,
+                                                const uint16_t* pBorderValue, const KelMorphAdvSpecL* pSpec,
+                                                uint8_t* pBuffer);
+KELCV_API KelResult keliMorphGradient_16s_C1R_L(const int16_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
+                                                KelSizeL roiSize, KelBorderKind borderType, const int16_t* pBorderValue,
+                                                const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphGradient_32f_C1R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
+                                                KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,
+                                                const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphGradient_32f_C3R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
+                                                KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,
+                                                const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphGradient_32f_C4R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
+                                                KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,
+                                                const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliMorphGradient_1u_C1R_L(const uint8_t* pSrc, int64_t srcStep, int srcBitOffset, uint8_t* pDst,
+                                               int64_t dstStep, int dstBitOffset, KelSizeL roiSize,
+                                               KelBorderKind borderType, const uint8_t* pBorderValue,
+                                               const KelMorphAdvSpecL* pSpec, uint8_t* pBuffer);
 
 /* --- Masks of values ---
 

@@ -70,7 +70,7 @@ KelResult keliMorphologyBorderInit_1u_C1R(KelSize roiSize, const uint8_t* pMask,
                                           KelMorphBitSpec* pSpec, uint8_t* pBuffer) {
   if (!pMask || !pSpec || !pBuffer) return kelErrNullPtr;
   if (kel::isEmpty(roiSize) || kel::isEmpty(maskSize)) return kelErrSize;
-  const KelPoint middle{(maskSize.width - 1) / 2, (maskSize.height - 1) / 2};
-  kel::MorphBitSpecInit(pMask, {maskSize.width, maskSize.height}, middle, pSpec);
+  const KelSizeL mask{maskSize.width, maskSize.height};
+  kel::MorphBitSpecInit(pMask, mask, kel::middle(mask), pSpec);
   return kelOk;
 }

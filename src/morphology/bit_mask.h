@@ -14,6 +14,12 @@ struct BitMask {
   bool copies;      // no members: images stay as they are
 };
 
+// The pixel of a mask that lies over the result; where there are two, the left or upper one, or the other one in a mask
+// that was turned by 180 degrees.
+inline KelPoint middle(KelSizeL maskSize, bool turned = false) {
+  return {int((maskSize.width - !turned) / 2), int((maskSize.height - !turned) / 2)};
+}
+
 // Builds a record.
 void MorphBitSpecInit(const uint8_t* members, KelSizeL maskSize, KelPoint anchor, KelMorphBitSpec* spec);
 

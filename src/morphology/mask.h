@@ -1,4 +1,4 @@
-// Masks of dilations and erosions, as the caller's records keep them.
+// Masks for images of bytes and larger elements, and the memory that work with them takes.
 #pragma once
 
 #include "core/rows.h"
@@ -6,9 +6,8 @@
 
 namespace kel {
 
-// A mask ready for use. Its grid has odd sides, and its middle lies on the pixel that is computed: a side that was
-// even has one more row or column, without members. Callers keep these records at any address, so they are read with
-// load() and written with store().
+// What a KelMorphSpec begins with. Its grid has odd sides, and the middle lies on the pixel that is computed: a side
+// that was even has one more row or column, without members. Callers keep it at any address, so it is read with load().
 struct MorphMask {
   const uint8_t* grid;  // rows without gaps, 0 where there is no member
   KelSizeL size;
@@ -20,14 +19,31 @@ struct MorphMask {
   bool copies() const { return left == right || (size.width == 1 && size.height == 1); }
 };
 
-// Builds a record from rows of bytes, or from the same mask turned by 180 degrees about the pixel that it lies on.
-void MorphologyBorderSpecInit(const uint8_t* members, KelSizeL maskSize, void* spec, bool turned = false);
+// Builds a record. The row and the column that make sides odd are the first ones, or the last ones if the mask was
+// turned by 180 degrees, so that its middle stays the same pixel.
+void MorphologyBorderSpecInit(const uint8_t* members, KelSizeL maskSize, KelMorphSpec* spec, bool turned = false);
 
-// The sizes, in bytes, of a record and of the work buffer that the engine needs with it; INT64_MAX where they are
-// larger.
+// The sizes of a record and of the engine's work buffer. INT64_MAX stands for more.
 struct MorphSizes {
   int64_t spec, buffer;
 };
 MorphSizes MorphologyBorderGetSizeByType(KelSizeL roiSize, KelSizeL maskSize, KelDataKind type, int channels);
+
+// The same for the 64-bit interface, whose records also hold the mask for images of bits.
+void MorphSpecInit_L(const uint8_t* members, KelSizeL maskSize, KelMorphSpecL* spec, bool turned = false);
+KelResult MorphSpecSize_L(KelSizeL roiSize, KelSizeL maskSize, int64_t* pSize);
+
+// Areas and their sums may not fit into 64 bits.
+using Wide = __int128;
+inline int64_t limited(Wide bytes) { return int64_t(bytes > INT64_MAX ? INT64_MAX : bytes); }
+
+inline int elementSize(KelDataKind type) {
+  return type == kelType32f ? 4 : type == kelType16u || type == kelType16s ? 2 : 1;
+}
+inline bool isMorphologyType(KelDataKind type) {
+  return type == kelType1u || type == kelType8u || type == kelType16u || type == kelType16s || type == kelType32f;
+}
+inline bool isChannelCount(int channels) { return channels == 1 || channels == 3 || channels == 4; }
+inline KelSizeL widen(KelSize size) { return {size.width, size.height}; }
 
 }  // namespace kel

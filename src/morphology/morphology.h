@@ -7,7 +7,7 @@
 // What callers keep for the 64-bit interface, at any address: the mask as images of bytes and more need it, and as
 // images of bits do. Both lie behind it.
 struct KelMorphSpecL {
-  void* mask;
+  KelMorphSpec* mask;
   KelMorphBitSpec* bits;
 };
 
