@@ -87,4 +87,19 @@ void plainMorph(bool dilates, const Image<T>& image, Region<T> region, const Mas
   });
 }
 
+// Floats of few values, among them zeros of both signs, infinities and NaN; without those if `isTame`. Otherwise all
+// values there are.
+template <class T> void fillForMorphology(Image<T>& image, uint32_t seed, bool isTame) {
+  if constexpr (std::is_floating_point_v<T>) {
+    const float values[] = {0.0f, -0.0f, 1, -1, INFINITY, -INFINITY, NAN, 2};
+    std::mt19937 random(seed);
+    image.fill([&](int, int, int) { return isTame ? float(1 + random() % 1000) : values[random() % 8]; });
+  } else {
+    image.randomize(seed);
+  }
+}
+
+// The order in which the 3 x 3 square takes floats is free.
+inline bool isFreeInOrder(const Mask& mask) { return mask.isFull() && mask.size.width == 3 && mask.size.height == 3; }
+
 }  // namespace kel::test
