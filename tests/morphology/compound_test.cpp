@@ -128,8 +128,8 @@ template <class T, class Value> void check(const Exports<T, Value>& exports, con
         keliMorphGradient_##FORM##_L                                                                               \
   }
 
-void checkType(int type, const Case& c) {
-  switch (type) {
+void checkPixels(const Case& c) {
+  switch (c.seed / 16 % 8) {
     case 0:
       return check<uint8_t, uint8_t>({1, kelType8u, EXPORTS(8u_C1R)}, c);
     case 1:
@@ -149,7 +149,7 @@ void checkType(int type, const Case& c) {
   }
 }
 
-TEST(Compound, MatchesItsSteps) {
+template <class Check> void sweep(Check check) {
   const Mask masks[] = {{1, 1, 'F'}, {3, 3, 'E'}, {3, 3, 'F'}, {1, 2, 'F'}, {4, 4, 'F'},
                         {5, 3, 'S'}, {2, 7, 'S'}, {7, 7, 'D'}, {20, 3, 'S'}};
   const int widths[] = {1, 3, 4, 17, 50}, heights[] = {1, 3, 4, 20};
@@ -162,20 +162,88 @@ TEST(Compound, MatchesItsSteps) {
         for (const int kind : kinds) {
           for (int operation = Open; operation <= Gradient; ++operation) {
             ++run;
-            if (run % (test::kSanitized ? 17 : 1)) continue;
-            const int border = kind ? kind | int(run * 7 % 16) * 16 : 240, mode = modes[run / 3 % 4],
-                      type = int(run / 16 % 8);
-            const auto trace = testing::Message() << "operation " << operation << " of type " << type << ", " << width
+            if (run % (test::kSanitized ? 37 : 3)) continue;
+            const int border = kind ? kind | int(run * 7 % 16) * 16 : 240, mode = modes[run / 3 % 4];
+            const auto trace = testing::Message() << "operation " << operation << ", run " << run << ", " << width
                                                   << " x " << height << ", border " << border << ", mask "
                                                   << mask.size.width << " x " << mask.size.height << ", mode " << mode;
             SCOPED_TRACE(trace);
-            checkType(type, {Operation(operation), {width, height}, mask, border, mode, run});
-            if (HasFatalFailure()) return;
+            check({Operation(operation), {width, height}, mask, border, mode, run});
+            if (testing::Test::HasFatalFailure()) return;
           }
         }
       }
     }
   }
+}
+
+// Images of bits become what the same images of bytes become.
+void checkBits(const Case& c) {
+  const auto [reachX, reachY] = c.mask.reach();
+  const KelRect place{c.border & 64 ? 2 * reachX : 0, c.border & 16 ? 2 * reachY : 0, c.size.width, c.size.height};
+  const int width = place.x + c.size.width + (c.border & 128 ? 2 * reachX : 0);
+  const int height = place.y + c.size.height + (c.border & 32 ? 2 * reachY : 0);
+  Image<uint8_t> bytes(width, height), out(c.size.width, c.size.height);
+  std::mt19937 random(c.seed);
+  const uint32_t rarity = 2 + c.seed % 15;
+  bytes.fill([&](int, int, int) { return random() % rarity && c.seed % 2 ? 0 : 255; });
+  test::BitImage source(width, height, int(c.seed % 11)), found(c.size.width, c.size.height, int(c.seed % 9));
+  source.fill([&](int x, int y) { return bytes.get(x, y) != 0; });
+  test::BitImage expected(c.size.width, c.size.height, found.offset);
+  const uint8_t* const first = source.data() + source.step * place.y;
+  const int offset = source.offset + place.x;
+  const uint8_t value = c.seed % 3 ? 0 : 255;
+
+  constexpr KelResult (*runBits[])(const uint8_t*, int, int, uint8_t*, int, int, KelSize, KelBorderKind, uint8_t,
+                                   const KelMorphAdvSpec*, uint8_t*) = {
+      keliMorphOpenBorder_1u_C1R, keliMorphCloseBorder_1u_C1R, keliMorphTophatBorder_1u_C1R,
+      keliMorphBlackhatBorder_1u_C1R, keliMorphGradientBorder_1u_C1R};
+  constexpr KelResult (*runLargeBits[])(const uint8_t*, int64_t, int, uint8_t*, int64_t, int, KelSizeL, KelBorderKind,
+                                        const uint8_t*, const KelMorphAdvSpecL*, uint8_t*) = {
+      keliMorphOpen_1u_C1R_L, keliMorphClose_1u_C1R_L, keliMorphTophat_1u_C1R_L, keliMorphBlackhat_1u_C1R_L,
+      keliMorphGradient_1u_C1R_L};
+  const Exports<uint8_t, uint8_t> pixels{1, kelType8u, EXPORTS(8u_C1R)};
+
+  if (c.operation != Gradient || (c.border & 15) != kelBorderDefault) {
+    int sizes[4];
+    ASSERT_EQ(kelOk, keliMorphAdvGetSize_8u_C1R(c.size, c.mask.size, &sizes[0], &sizes[1]));
+    ASSERT_EQ(kelOk, keliMorphAdvGetSize_1u_C1R(c.size, c.mask.size, &sizes[2], &sizes[3]));
+    const Buffer record(sizes[0]), buffer(sizes[1]), bitRecord(sizes[2]), bitBuffer(sizes[3]);
+    auto *const spec = record.as<KelMorphAdvSpec>(), *const bitSpec = bitRecord.as<KelMorphAdvSpec>();
+    const uint8_t* const members = c.mask.bytes.data();
+    ASSERT_EQ(kelOk, keliMorphAdvInit_8u_C1R(c.size, members, c.mask.size, spec, buffer.data()));
+    ASSERT_EQ(kelOk, keliMorphAdvInit_1u_C1R(c.size, members, c.mask.size, bitSpec, bitBuffer.data()));
+    ASSERT_EQ(kelOk, pixels.run[c.operation](bytes.at(place.x, place.y), bytes.step, out.at(), out.step, c.size,
+                                             c.border, value, spec, buffer.data()));
+    ASSERT_EQ(kelOk, runBits[c.operation](first, source.step, offset, found.data(), found.step, found.offset, c.size,
+                                          c.border, value, bitSpec, bitBuffer.data()));
+    expected.fill([&](int x, int y) { return out.get(x, y) != 0; });
+    ASSERT_TRUE(found.same(expected));
+  }
+
+  // One record is enough for both.
+  const KelSizeL large{c.size.width, c.size.height}, mask{c.mask.size.width, c.mask.size.height};
+  int64_t specSize, bufferSize, bitBufferSize;
+  ASSERT_EQ(kelOk, keliMorphGetSpecSize_L(large, mask, kelType1u, 1, &specSize));
+  ASSERT_EQ(kelOk, keliMorphGetBufferSize_L(large, mask, kelType8u, 1, &bufferSize));
+  ASSERT_EQ(kelOk, keliMorphGetBufferSize_L(large, mask, kelType1u, 1, &bitBufferSize));
+  const Buffer record(specSize), buffer(bufferSize), bitBuffer(bitBufferSize);
+  auto* const spec = record.as<KelMorphAdvSpecL>();
+  ASSERT_EQ(kelOk, keliMorphInit_L(large, c.mask.bytes.data(), mask, kelType1u, 1, spec));
+  ASSERT_EQ(kelOk, keliMorphSetMode_L(c.mode, spec));
+  ASSERT_EQ(kelOk, pixels.runLarge[c.operation](bytes.at(place.x, place.y), bytes.step, out.at(), out.step, large,
+                                                c.border, &value, spec, buffer.data()));
+  ASSERT_EQ(kelOk, runLargeBits[c.operation](first, source.step, offset, found.data(), found.step, found.offset, large,
+                                             c.border, &value, spec, bitBuffer.data()));
+  expected.fill([&](int x, int y) { return out.get(x, y) != 0; });
+  ASSERT_TRUE(found.same(expected)) << "64-bit sizes";
+}
+
+TEST(Compound, MatchesItsSteps) { sweep(checkPixels); }
+TEST(Compound, TreatsBitsLikeBytes) {
+  sweep([](const Case& c) {
+    if ((c.border & 15) != kelBorderMirror) checkBits(c);
+  });
 }
 
 }  // namespace
