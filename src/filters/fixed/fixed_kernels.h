@@ -137,13 +137,16 @@ auto filterRowEnd(In* row, int64_t width, Border border, Value value, int64_t x)
     return i == kBorderValue ? value : Value(row[i]);
   };
   if constexpr (std::is_same_v<Shape, RowSum5>) {
-    // Part of the promised bits: before a right end that lies in memory, one sum has two of its five
-    // pixels in each other's place.
-    const bool mirror = border.kind == kelBorderMirror;
-    if (border.right && border.kind != kelBorderReplicate && x == width - (mirror ? 2 : 1)) {
-      const int other = mirror ? 2 : 3;
-      return apply<Shape>([&](int tap) { return pixel(tap == 4 ? other : tap == other ? 4 : tap); });
+    // Part of the promised bits: near the right end, one sum has two of its five pixels in each other's place.
+    int other = 4;
+    if (border.kind == kelBorderMirror) {
+      if (border.right && x == width - 2) other = 2;
+    } else if (border.kind == kelBorderMirrorEdge
+                   ? !border.right
+                   : border.right && (border.kind == kelBorderConst || border.kind == 0)) {
+      if (x == width - 1) other = 3;
     }
+    return apply<Shape>([&](int tap) { return pixel(tap == 4 ? other : tap == other ? 4 : tap); });
   }
   return apply<Shape>(pixel);
 }

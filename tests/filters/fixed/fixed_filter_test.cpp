@@ -64,12 +64,13 @@ const Twin kMean3{1, 3, [](const float* p, Place) { return (p[-1] + p[1]) + p[0]
 
 const Twin kMean5{2, 5,
                   [](const float* p, Place at) {
-                    // In two cases the pixels before a right end in memory are added in another order.
+                    // In some cases the pixels before a right end are added in another order.
                     const int kind = at.border & 15, toEnd = at.width - at.x;
                     if (at.border & 128 && kind == kelBorderMirror && toEnd == 2)
                       return ((p[-2] + p[0]) + p[2]) + (p[-1] + p[1]);
-                    if (at.border & 128 && (kind == kelBorderConst || kind == 0) && toEnd == 1)
-                      return ((p[-2] + p[1]) + p[0]) + (p[-1] + p[2]);
+                    const bool swapped =
+                        kind == kelBorderMirrorEdge ? !(at.border & 128) : at.border & 128 && (kind == 0 || kind == 6);
+                    if (swapped && toEnd == 1) return ((p[-2] + p[1]) + p[0]) + (p[-1] + p[2]);
                     return ((p[-2] + p[2]) + p[0]) + (p[-1] + p[1]);
                   },
                   [](const float* r, float, Place at) {
@@ -159,6 +160,35 @@ TEST(FixedFilter, MatchesItsTwinToTheBit) {
   check<ColumnLaplace3, RowLaplace3, RowLaplace3Centre>(kLaplace3, "Laplacian 3x3");
   check<ColumnSecondDiff5, RowBinomial5>(kLaplace5Across, "Laplacian 5x5, first half");
   check<ColumnBinomial5, RowSecondDiff5>(kLaplace5Down, "Laplacian 5x5, second half");
+}
+
+// No image has these borders yet, but rows do.
+template <class Row> void checkRows(const Twin& twin) {
+  for (const int kind : {kelBorderWrap, kelBorderMirrorEdge}) {
+    for (const int sides : {0, 64, 128, 192}) {
+      for (int width = 1; width < 20; ++width) {
+        const int reach = twin.reach, left = sides & 64 ? reach : 0;
+        Image<float> row(left + width + (sides & 128 ? reach : 0), 1), out(width, 1), expected(width, 1);
+        row.randomize(uint32_t(width), -1, 1);
+        expected.fill([&](int x, int, int) {
+          float pixels[5];
+          for (int i = -reach; i <= reach; ++i) {
+            const int from = test::plainBorderIndex(x + i, width, kind, sides & 64, sides & 128);
+            pixels[i + reach] = row.get(left + from, 0);
+          }
+          return twin.row(pixels + reach, {x, 0, width, 1, kind | sides, false});
+        });
+        filterRow<Row>(anywhere<const float>(row.at(left)), width, Border(kind | sides), 0.0f, out.at());
+        ASSERT_TRUE(test::same(expected, out)) << "border " << (kind | sides) << ", width " << width;
+      }
+    }
+  }
+}
+
+TEST(FixedFilter, RowsThatWrapOrMirrorTheirEdge) {
+  checkRows<RowSum3>(kMean3);
+  checkRows<RowSum5>(kMean5);
+  checkRows<RowDiff5>(kCross5);
 }
 
 }  // namespace
