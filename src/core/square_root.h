@@ -27,5 +27,6 @@ bool SqrtKernel_32f(const float* src, float* dst, int64_t n);
 
 // The same behind checks of the pointers and the count; kelWarnSqrtNegative if the kernel says so.
 KelResult Sqrt_32f(const float* src, float* dst, int32_t n);
+inline KelResult Sqrt_32f_I(float* data, int32_t n) { return Sqrt_32f(data, data, n); }
 
 }  // namespace kel

@@ -16,6 +16,7 @@
 #include "core/simd.h"
 #include "filters/derivatives/derivatives.h"
 #include "filters/derivatives/row_pieces.h"
+#include "filters/pixels.h"
 
 namespace kel {
 
@@ -60,25 +61,6 @@ template <int X> struct SecondSobel5 : Sobel5 {
     return X != 0 ? (c[-2] - (c[0] + c[0])) + c[2] : (c[-2] + c[2]) - (c[0] + c[0]);
   }
 };
-
-// Pixels as numbers of type V: one, or as many as a vector holds.
-template <class V, class P> V pixels(const P* p) {
-  if constexpr (std::is_arithmetic_v<V>) {
-    return V(*p);
-  } else if constexpr (sizeof(P) == 1) {
-    return lowShorts(load8Bytes<Bytes>(p));
-  } else {
-    return load<V>(p);
-  }
-}
-
-template <class V, class P> void put(P* p, V v) {
-  if constexpr (std::is_arithmetic_v<V>) {
-    *p = decltype(p->value)(v);
-  } else {
-    store(p, v);
-  }
-}
 
 // The mean and the slope of a column of pixels, or of as many columns as a vector holds.
 template <class V> struct Column { V mean, slope; };

@@ -18,7 +18,8 @@ template <class Src, class Dst> void check(void (*convert)(const Src*, Dst*, int
     values.insert(values.end(), {2.5f, 3.5f, -3, 70000, 65534.5f, 65535.6f, NAN, INFINITY, -INFINITY});
   else
     values.insert(values.end(), {std::numeric_limits<Src>::min(), std::numeric_limits<Src>::max()});
-  while (values.size() < 180) values.push_back(values[values.size() % 19]);
+  const size_t cases = values.size();
+  for (size_t i = 0; values.size() < 180; ++i) values.push_back(Src(values[i % cases]));
 
   for (int n = threeOfFour ? 4 : 1; n <= 180; n += threeOfFour ? 12 : 1 + n / 9) {
     test::Image<Dst> out(n, 1, 1, {.shift = n % 7}), expected(n, 1);
