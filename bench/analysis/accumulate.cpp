@@ -83,6 +83,14 @@ static const Group differences[] = {
         [] { keliAbsDiff_32f_C1R(a32.data(), a32.step, b32.data(), b32.step, out32.data(), out32.step, size); },
         [](int i) { out32.data()[i] = std::abs(a32.data()[i] - b32.data()[i]); }),
     compare(
+        "difference 8u to a constant", 2,
+        [] { keliAbsDiffC_8u_C1R(a8.data(), a8.step, out8.data(), out8.step, size, 100); },
+        [](int i) { out8.data()[i] = uint8_t(std::abs(a8.data()[i] - 100)); }),
+    compare(
+        "difference 16u to a constant", 4,
+        [] { keliAbsDiffC_16u_C1R(a16.data(), a16.step, out16.data(), out16.step, size, 100); },
+        [](int i) { out16.data()[i] = uint16_t(std::abs(a16.data()[i] - 100)); }),
+    compare(
         "difference 32f to a constant, in place", 8,
         [] { keliAbsDiffC_32f_C1R(out32.data(), out32.step, out32.data(), out32.step, size, 100); },
         [](int i) { out32.data()[i] = std::abs(out32.data()[i] - 100); }),

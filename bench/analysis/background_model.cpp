@@ -162,3 +162,23 @@ static const Group update =
     Group("background model, 5 components").add("kelcv", [] { library.next(); }).add("plain loop", [] {
       plain.next();
     });
+
+// A still picture, long after others were learned. Without decay these keep weights of next to nothing.
+static const Group faded = [] {
+  const KelSize size{480, 270};
+  Group group("still scene, 5 components");
+  for (const float decayPrior : {0.05f, 0.0f}) {
+    KelFGMMModel model = parameters;
+    model.decayPrior = decayPrior;
+    int bytes = 0;
+    keliFGMMGetBufferSize_8u_C3R(size, model.gaussInUse, &bytes);
+    auto* const state = static_cast<KelFGMMState*>(std::aligned_alloc(4096, size_t(bytes + 4095) / 4096 * 4096));
+    keliFGMMInit_8u_C3R(size, model.gaussInUse, &model, state);
+    const auto show = [=](const Frame<uint8_t>& frame) {
+      keliFGMMForeground_8u_C3R(frame.data(), frame.step, mask.data(), mask.step, size, state, nullptr, 0.3);
+    };
+    for (int t = 0; t < 400; ++t) show(*frames[t < 40 ? size_t(t) : 0]);
+    group.add(decayPrior > 0 ? "other colours decay" : "no decay", [=] { show(*frames[0]); });
+  }
+  return group;
+}();

@@ -60,6 +60,16 @@ static Group deviation = Group("window deviation 32f")
                                   })
                              .add("copy", [] { copy(sums, deviations); });
 
+static Frame<int32_t> intSquares{1921, 1081}, intDeviations{1921, 1081};
+static Group intDeviation =
+    Group("window deviation 32s")
+        .add("kelcv",
+             [] {
+               keliRectStdDev_32s_C1RSfs(intSums.data(), intSums.step, intSquares.data(), intSquares.step,
+                                         intDeviations.data(), intDeviations.step, inner, window, 0);
+             })
+        .add("copy", [] { copy(intSums, intDeviations); });
+
 // --- A cascade's first stage: 10 classifiers of 2 and 3 rectangles, every pixel or one in 16 a candidate ---
 
 static struct Haar {

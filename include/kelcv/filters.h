@@ -8,14 +8,57 @@
 extern "C" {
 #endif
 
-/* --- Mean ---
+/* --- Mean, Laplacian and mixed derivative ---
 
-   Of the 3x3 or 5x5 pixels around each pixel, in place or not. The query gives the size of the buffer. */
+   Of the 3x3 or 5x5 pixels around each pixel. The query of the same type gives the size of the buffer. */
 
+/* The mean, in place or not; that of bytes is rounded to nearest. */
+KELCV_API KelResult keliFilterLowpassBorder_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
+                                                   KelSize roiSize, KelMaskCode mask, KelBorderKind borderType,
+                                                   uint8_t borderValue, uint8_t* pBuffer);
 KELCV_API KelResult keliFilterLowpassBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep,
                                                     KelSize roiSize, KelMaskCode mask, KelBorderKind borderType,
                                                     float borderValue, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterLowpassGetBufferSize_8u_C1R(KelSize roiSize, KelMaskCode mask, int32_t* pBufferSize);
 KELCV_API KelResult keliFilterLowpassGetBufferSize_32f_C1R(KelSize roiSize, KelMaskCode mask, int32_t* pBufferSize);
+
+/* The sum of both second Sobel derivatives. */
+KELCV_API KelResult keliFilterLaplacianBorder_8u16s_C1R(const uint8_t* pSrc, int srcStep, int16_t* pDst, int dstStep,
+                                                        KelSize roiSize, KelMaskCode mask, KelBorderKind borderType,
+                                                        uint8_t borderValue, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterLaplacianBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep,
+                                                      KelSize roiSize, KelMaskCode mask, KelBorderKind borderType,
+                                                      float borderValue, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterLaplacianGetBufferSize_8u16s_C1R(KelSize roiSize, KelMaskCode mask, int32_t* pBufferSize);
+KELCV_API KelResult keliFilterLaplacianGetBufferSize_32f_C1R(KelSize roiSize, KelMaskCode mask, int32_t* pBufferSize);
+
+/* The derivative along both axes. Where the image rises to the right and downwards at once, it is negative. */
+KELCV_API KelResult keliFilterSobelCrossBorder_8u16s_C1R(const uint8_t* pSrc, int srcStep, int16_t* pDst, int dstStep,
+                                                         KelSize roiSize, KelMaskCode mask, KelBorderKind borderType,
+                                                         uint8_t borderValue, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterSobelCrossBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep,
+                                                       KelSize roiSize, KelMaskCode mask, KelBorderKind borderType,
+                                                       float borderValue, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterSobelCrossGetBufferSize_8u16s_C1R(KelSize roiSize, KelMaskCode mask,
+                                                                int32_t* pBufferSize);
+KELCV_API KelResult keliFilterSobelCrossGetBufferSize_32f_C1R(KelSize roiSize, KelMaskCode mask, int32_t* pBufferSize);
+
+/* --- Gradients ---
+
+   The three channels of a colour gradient become one: the largest (kelNormInf), the mean (kelNormL1) or the root of
+   the mean square (kelNormL2). Of floats absolute values are taken, and kelNormL1 gives their sum. */
+
+KELCV_API KelResult keliGradientColorToGray_8u_C3C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
+                                                     KelSize roiSize, KelNormKind norm);
+KELCV_API KelResult keliGradientColorToGray_16u_C3C1R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep,
+                                                      KelSize roiSize, KelNormKind norm);
+KELCV_API KelResult keliGradientColorToGray_32f_C3C1R(const float* pSrc, int srcStep, float* pDst, int dstStep,
+                                                      KelSize roiSize, KelNormKind norm);
+
+/* One dimension of a Sobel filter with an odd number of taps: the derivative of order dx, from 0 (smoothing) to
+   kernelSize - 1. A negative sign negates it. 16-bit taps wrap from 19 taps on. */
+KELCV_API KelResult keliGenSobelKernel_16s(int16_t* pDst, int kernelSize, int dx, int sign);
+KELCV_API KelResult keliGenSobelKernel_32f(float* pDst, int kernelSize, int dx, int sign);
 
 /* --- Separable filters in two halves ---
 

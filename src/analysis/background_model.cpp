@@ -217,6 +217,24 @@ struct Group {
     total = orOne(total);
     for (rank = 0; rank < state.gaussInUse; ++rank) store(weights(rank), load<Floats>(weights(rank)) / total);
   }
+
+  // The same where a group has one heavy component and the weights of all others have faded below the normal
+  // floats. These take the processor many times as long, so they are counted in units of the smallest float, which
+  // rounds them at the same place. They are too small to change the total.
+  void finishFadedWeights(Floats weight) {
+    store(weights(0), weight / weight);
+    const Doubles keep = spread(double(rates.keep)), total[2] = {lowDoubles(weight), highDoubles(weight)};
+    const auto round = [](Doubles v) { return _mm_cvtpd_epi32((__m128d)v); };
+    for (int rank = 1; rank < state.gaussInUse; ++rank) {
+      Ints units = load<Ints>(weights(rank));
+      remaining -= 1;
+      if (signBits(remaining > 0)) {
+        units = (Ints)_mm_unpacklo_epi64(round(lowDoubles(units) * keep), round(highDoubles(units) * keep));
+      }
+      store(weights(rank),
+            _mm_unpacklo_epi64(round(lowDoubles(units) / total[0]), round(highDoubles(units) / total[1])));
+    }
+  }
 };
 
 // The components of a group at one rank.
@@ -301,11 +319,14 @@ void updateGroup(const State& state, const Rates& rates, int64_t index, const ui
   // Where no other component has any weight, none gets any, unless weights grow with age.
   Ints others = {};
   for (int rank = 1; rank < state.gaussInUse; ++rank) others |= load<Ints>(group.weights(rank));
-  if (signBits(others != 0) || !(rates.decay <= 0)) {
+  constexpr int fractionBits = 0x7FFFFF;  // all that subnormal floats have
+  if (!signBits(others != 0) && rates.decay <= 0) {
+    store(group.weights(0), weight / orOne(where(~(weight < rates.prune), weight)));
+  } else if (!signBits((others & ~fractionBits) != 0) && rates.decay == 0 && !signBits(weight < 0x1p-100f)) {
+    group.finishFadedWeights(weight);
+  } else {
     group.putBack(0, weight, usual);
     group.finishWeights(1);
-  } else {
-    store(group.weights(0), weight / orOne(where(~(weight < rates.prune), weight)));
   }
   store4Bytes(mask, Bytes{});
 }

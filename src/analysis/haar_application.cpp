@@ -50,7 +50,7 @@ struct IntegerScore {
 
   int64_t norm;
   int shift;
-  IntegerScore(const int32_t* norm, int scaleFactor) : norm(*anywhere(norm)), shift(-scaleFactor & 63) {}
+  IntegerScore(const int32_t* norm, int scaleFactor) : norm(*anywhere(norm)), shift(int(-int64_t(scaleFactor) & 63)) {}
 
   static int64_t weighted(const int32_t* const corner[4], int32_t weight) {
     const auto at = [&](int i) { return uint32_t(*anywhere(corner[i])); };

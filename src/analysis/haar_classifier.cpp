@@ -27,6 +27,12 @@ Corners tiltedUp(KelRect r) {
            {r.x + r.width - r.height, r.y - r.width}}};
 }
 
+// Corners are kept in 32 bits. The lowest one is the first to leave them.
+bool fits(KelRect r, bool tilted) {
+  const int64_t right = int64_t(r.x) + r.width, bottom = int64_t(r.y) + r.height + (tilted ? r.width : 0);
+  return right <= INT32_MAX && bottom <= INT32_MAX;
+}
+
 template <class W> void setCorners(KelHaarRect<W>& rect, const Corners& corners) {
   for (int i = 0; i < 4; ++i) rect.corner[i] = corners.at[i];
 }
@@ -52,6 +58,7 @@ KelResult init(KelHaarClassifier* state, const KelRect* rects, const W* weights,
                const W* above, const int32_t* counts, int length) {
   if (!state || !rects || !weights || !thresholds || !below || !above || !counts) return kelErrNullPtr;
   if (length < 1) return kelErrSize;
+  if (length > kMostHaarClassifiers) return kelErrSizeTooLarge;
   const int64_t rectCount = countRects(counts, length);
   if (rectCount == 0) return kelErrSize;
 
@@ -74,6 +81,7 @@ KelResult init(KelHaarClassifier* state, const KelRect* rects, const W* weights,
         const KelRect r = rects[k];
         if (r.x < 0 || r.y < 0 || r.width < 1 || r.height < 1) return kelErrBadArg;
         if (Tilted && r.height > int64_t(r.x) + 1) return kelErrBadArg;  // would leave the window at the left
+        if (!fits(r, Tilted)) return kelErrBadArg;
         setCorners(*rect, Tilted ? tiltedDown(r) : straight(r));
         rect->weight = weights[k];
       }
@@ -89,17 +97,28 @@ KelResult init(KelHaarClassifier* state, const KelRect* rects, const W* weights,
 template <class W> KelResult tilt(const uint8_t* mask, int flag, KelHaarClassifier* state) {
   if (!state || !mask) return kelErrNullPtr;
   if (state->hasTilted) return kelErrBadArg;
-  for (auto* classifier = state->begin<W>(); classifier != state->end<W>(); ++classifier) {
-    if (!mask[classifier->word >> 8]) continue;
-    classifier->word = 1;
-    state->hasTilted = 1;
-    for (int i = 0; i < classifier->count; ++i) {
-      auto& rect = classifier->rects[i];
-      const KelPoint given = rect.corner[3], opposite = rect.corner[0];
-      const KelRect r{given.x, given.y, opposite.x - given.x, opposite.y - given.y};
-      setCorners(rect, flag ? tiltedDown(r) : tiltedUp(r));
+  const auto forEachSelected = [=](auto use) {
+    for (auto* classifier = state->begin<W>(); classifier != state->end<W>(); ++classifier) {
+      if (mask[classifier->place()]) use(*classifier);
     }
-  }
+  };
+  const auto given = [](const KelHaarRect<W>& rect) {
+    const KelPoint first = rect.corner[3], opposite = rect.corner[0];
+    return KelRect{first.x, first.y, opposite.x - first.x, opposite.y - first.y};
+  };
+  bool fit = true;
+  forEachSelected([&](const auto& classifier) {
+    for (int i = 0; i < classifier.count; ++i) fit &= !flag || fits(given(classifier.rects[i]), true);
+  });
+  if (!fit) return kelErrBadArg;
+  forEachSelected([=](auto& classifier) {
+    for (int i = 0; i < classifier.count; ++i) {
+      auto& rect = classifier.rects[i];
+      setCorners(rect, flag ? tiltedDown(given(rect)) : tiltedUp(given(rect)));
+    }
+    classifier.word = 1;
+    state->hasTilted = 1;
+  });
   return kelOk;
 }
 
@@ -125,6 +144,7 @@ KelResult keliHaarClassifierGetSize(KelDataKind dataType, KelSize roiSize, const
                                     int32_t* pSize) {
   if (!pNum || !pSize) return kelErrNullPtr;
   if (length < 1 || isEmpty(roiSize)) return kelErrSize;
+  if (length > kMostHaarClassifiers) return kelErrSizeTooLarge;
   const int64_t rects = countRects(pNum, length);
   if (rects == 0) return kelErrSize;
   if (dataType != kelType32s && dataType != kelType32f) return kelErrDataType;

@@ -21,7 +21,10 @@ template <class W> struct __attribute__((packed)) KelHaarWeakClassifier {
   KelHaarRect<W>* rects;
   W threshold, below, above;  // what a sum below the threshold adds to the score, and any other sum
   int32_t word;               // place in the caller's arrays times 256, plus 1 if tilted
+
+  uint32_t place() const { return uint32_t(word) >> 8; }
 };
+inline constexpr int kMostHaarClassifiers = 1 << 24;  // whose places fit there
 
 // Offsets of a rectangle's corners in an integral image, in elements.
 struct __attribute__((packed)) HaarOffsets {

@@ -4,9 +4,10 @@
 // mixture of precisions, which decides how much of a small deviation survives the subtraction.
 #include <cmath>
 
+#include "core/kernels/blocks.h"
 #include "core/kernels/convert_scaled.h"
-#include "core/numbers.h"
 #include "core/rows.h"
+#include "core/simd.h"
 #include "core/square_root.h"
 #include "kelcv/analysis.h"
 
@@ -99,6 +100,7 @@ float tiltedVariance(const Corners<int32_t>& sums, const Corners<int32_t>& squar
 
 // --- The walk ---
 
+// Root is called with the variances of a row and writes its deviations over them.
 template <class Sum, class Square, class Out, class Variance, class Root>
 KelResult windowDeviations(Rows<const Sum> sums, Rows<const Square> squares, Rows<Out> dst, KelSize size, KelRect rect,
                            const Window& window, Variance variance, Root root) {
@@ -115,8 +117,7 @@ KelResult windowDeviations(Rows<const Sum> sums, Rows<const Square> squares, Row
     // Variances first, as bits in the destination: roots of a whole row go four at a time.
     auto* row = reinterpret_cast<Anywhere<float>*>(dst[y]);
     for (int x = 0; x < size.width; ++x) row[x] = variance(s, q, window.pixels, x);
-    auto* out = dst[y];
-    for (int x = 0; x < size.width; ++x) out[x] = root(row[x]);
+    root(row, dst[y], size.width);
   }
   return kelOk;
 }
@@ -127,7 +128,36 @@ constexpr auto straight = [](const auto& sums, const auto& squares, double n, in
 constexpr auto tilted = [](const auto& sums, const auto& squares, double n, int x) {
   return tiltedVariance(sums, squares, n, x);
 };
-constexpr auto root = [](float variance) { return std::sqrt(variance); };
+constexpr auto root = [](const auto* variances, auto* out, int n) {
+  for (int x = 0; x < n; ++x) out[x] = std::sqrt(float(variances[x]));
+};
+
+// Scaled and rounded: the root in double precision, or what single precision makes of it.
+template <class Precision> auto scaledRoot(int scaleFactor) {
+  const float scale = ScaleFactorPow2_32f(scaleFactor);
+  const auto rounded = [=](__m128d roots) { return _mm_cvttpd_epi32((__m128d)((Doubles)roots * double(scale) + 0.5)); };
+  const auto joined = [](__m128i low, __m128i high) { return (Ints)_mm_unpacklo_epi64(low, high); };
+  return [=](const auto* variances, auto* out, int n) {
+    forBlocks<4>(variances, out, n, [=](const auto* in, auto* four) {
+      const Floats variance = load<Floats>(in), root = (Floats)_mm_sqrt_ps((__m128)variance);
+      if constexpr (std::is_same_v<Precision, float>) {
+        store(four, joined(rounded((__m128d)lowDoubles(root)), rounded((__m128d)highDoubles(root))));
+      } else {
+        // Single precision finds the same integer, unless the sum is so close to one that its last bits decide.
+        const Floats sum = root * scale + 0.5f;
+        const Ints integers = truncateToInts(sum);
+        const Floats fraction = sum - toFloats(integers), margin = sum * 0x1p-21f;
+        const Ints safe = (fraction > margin) & (fraction < 1.0f - margin);
+        if (signBits(safe) == 0xFFFF) {
+          store(four, integers);
+        } else {
+          store(four, joined(rounded(_mm_sqrt_pd((__m128d)lowDoubles(variance))),
+                             rounded(_mm_sqrt_pd((__m128d)highDoubles(variance)))));
+        }
+      }
+    });
+  };
+}
 
 }  // namespace
 }  // namespace kel
@@ -146,10 +176,8 @@ KelResult keliRectStdDev_32s32f_C1R(const int32_t* pSum, int sumStep, const doub
 }
 KelResult keliRectStdDev_32s_C1RSfs(const int32_t* pSum, int sumStep, const int32_t* pSqr, int sqrStep, int32_t* pDst,
                                     int dstStep, KelSize roiSize, KelRect rect, int scaleFactor) {
-  const double scale = ScaleFactorPow2_32f(scaleFactor);
-  return windowDeviations<int32_t, int32_t, int32_t>(
-      {pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep}, roiSize, rect, Window::straight(rect), straight,
-      [=](float variance) { return truncateToInt(std::sqrt(double(variance)) * scale + 0.5); });
+  return windowDeviations<int32_t, int32_t, int32_t>({pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep}, roiSize, rect,
+                                                     Window::straight(rect), straight, scaledRoot<double>(scaleFactor));
 }
 
 KelResult keliTiltedRectStdDev_32f_C1R(const float* pSum, int sumStep, const double* pSqr, int sqrStep, float* pDst,
@@ -164,8 +192,6 @@ KelResult keliTiltedRectStdDev_32s32f_C1R(const int32_t* pSum, int sumStep, cons
 }
 KelResult keliTiltedRectStdDev_32s_C1RSfs(const int32_t* pSum, int sumStep, const int32_t* pSqr, int sqrStep,
                                           int32_t* pDst, int dstStep, KelSize roiSize, KelRect rect, int scaleFactor) {
-  const double scale = ScaleFactorPow2_32f(scaleFactor);
-  return windowDeviations<int32_t, int32_t, int32_t>(
-      {pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep}, roiSize, rect, Window::tilted(rect), tilted,
-      [=](float variance) { return truncateToInt(double(float(std::sqrt(double(variance)))) * scale + 0.5); });
+  return windowDeviations<int32_t, int32_t, int32_t>({pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep}, roiSize, rect,
+                                                     Window::tilted(rect), tilted, scaledRoot<float>(scaleFactor));
 }

@@ -38,6 +38,22 @@ template <class T> KelResult fillRegion(T value, Rows<T> dst, KelSize size) {
   return kelOk;
 }
 
+// Calls write(i, Bytes()) or write(i, uint8_t()) for 16 bytes or one, all of them selected.
+template <class Write> void writeSelected(int64_t n, const uint8_t* mask, Write write) {
+  int64_t i = 0;
+  for (; i + 16 <= n; i += 16) {
+    const int unselected = signBits(load<Bytes>(mask + i) == 0);
+    if (unselected == 0) {
+      write(i, Bytes());
+    } else {
+      for (int bits = ~unselected & 0xFFFF; bits != 0; bits &= bits - 1) write(i + __builtin_ctz(bits), uint8_t());
+    }
+  }
+  for (; i < n; ++i) {
+    if (mask[i]) write(i, uint8_t());
+  }
+}
+
 }  // namespace
 
 void CopyRowKernel_8u(const void* src, void* dst, int64_t bytes) {
@@ -128,10 +144,15 @@ void CopyFromChannelKernel_8u_C4(const uint8_t* src, uint8_t* dst, int64_t n) {
   for (int64_t i = 0; i < n; ++i) dst[i] = src[4 * i];
 }
 void SetMaskedKernel_8u(uint8_t value, uint8_t* dst, int64_t n, const uint8_t* mask) {
-  for (int64_t i = 0; i < n; ++i) dst[i] = mask[i] ? value : dst[i];
+  writeSelected(n, mask, [=]<class V>(int64_t i, V) {
+    if constexpr (std::is_same_v<V, Bytes>)
+      store(dst + i, spread(value));
+    else
+      dst[i] = value;
+  });
 }
 void CopyMaskedKernel_8u(const uint8_t* src, uint8_t* dst, int64_t n, const uint8_t* mask) {
-  for (int64_t i = 0; i < n; ++i) dst[i] = mask[i] ? src[i] : dst[i];
+  writeSelected(n, mask, [=]<class V>(int64_t i, V) { store(dst + i, load<V>(src + i)); });
 }
 
 }  // namespace kel

@@ -115,6 +115,7 @@ inline constexpr auto& Copy_32f_AC4R = copyThreeOfFour<float>;
 
 void CopyToChannelKernel_8u_C4(const uint8_t* src, uint8_t* dst, int64_t n);    // dst[4i] = src[i]
 void CopyFromChannelKernel_8u_C4(const uint8_t* src, uint8_t* dst, int64_t n);  // dst[i] = src[4i]
+// What the mask does not select is not written, not even with its own value.
 void SetMaskedKernel_8u(uint8_t value, uint8_t* dst, int64_t n, const uint8_t* mask);
 void CopyMaskedKernel_8u(const uint8_t* src, uint8_t* dst, int64_t n, const uint8_t* mask);
 

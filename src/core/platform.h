@@ -17,5 +17,6 @@ inline bool exceedsCache(int64_t bytes) {
 
 }  // namespace kel
 
-// Called by loaders that announce loading and unloading. There is nothing to prepare: returns 1.
-extern "C" int32_t DllMain(void* module, uint32_t reason, void* reserved);
+// Called by loaders that announce loading and unloading. There is nothing to prepare: returns 1. Nobody calls it in
+// here, so the linker has to be told to keep it.
+extern "C" [[gnu::used, gnu::retain]] int32_t DllMain(void* module, uint32_t reason, void* reserved);

@@ -124,6 +124,12 @@ inline Ints dotPairs(Shorts a, Shorts b) { return (Ints)_mm_madd_epi16((__m128i)
 // The same for bytes; a sum that does not fit into 16 bits saturates.
 inline Shorts dotPairs(Bytes a, SignedBytes b) { return (Shorts)_mm_maddubs_epi16((__m128i)a, (__m128i)b); }
 
+// The upper 16 bits of each product.
+inline Shorts highProducts(Shorts a, Shorts b) { return (Shorts)_mm_mulhi_epi16((__m128i)a, (__m128i)b); }
+
+// a * b / 32768, rounded to nearest.
+inline Shorts fractions(Shorts a, Shorts b) { return (Shorts)_mm_mulhrs_epi16((__m128i)a, (__m128i)b); }
+
 // The sums of the lower and of the upper eight bytes.
 inline Longs sumBytes(Bytes v) { return (Longs)_mm_sad_epu8((__m128i)v, _mm_setzero_si128()); }
 

@@ -7,13 +7,6 @@
 namespace kel {
 namespace {
 
-// An estimate r of 1/sqrt(x) makes t = x*r an estimate of sqrt(x); one step of Newton's method,
-// t * (3 - t*r) / 2, doubles its correct bits. The order of the operations decides the last one.
-Floats refinedRoot(Floats x, Floats r) {
-  const Floats t = x * r;
-  return (t * r - 3.0f) * (t * -0.5f);
-}
-
 // With exceptions masked for the time of the call; the flags that a caller may want to see afterwards,
 // subnormal, overflow, underflow and precision, stay as the work left them.
 class RootState {
@@ -61,7 +54,7 @@ bool SqrtKernel_32f(const float* src, float* dst, int64_t n) {
     Floats x[4], root[4];
     for (int i = 0; i < 4; ++i) {
       x[i] = load<Floats>(in + 4 * i);
-      root[i] = refinedRoot(x[i], (Floats)_mm_rsqrt_ps((__m128)x[i]));
+      root[i] = refinedRoot(x[i]);
     }
     // The estimate fails for zero, subnormal, negative and infinite values: their roots come out infinite
     // or NaN, and with them the difference of the sum of all roots to itself.

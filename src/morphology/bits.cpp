@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "core/memory.h"
+#include "core/scratch.h"
 
 namespace kel {
 namespace {
@@ -22,25 +23,40 @@ struct BorderedBits {
   int64_t index(int64_t y) const { return borderIndex(y, size.height, border.kind, border.top, border.bottom); }
 };
 
-// --- Vectors of 128 pixels ---
+// Goes through a row in vectors of 128 pixels: every pixel takes in those `left` pixels before it and `right` pixels
+// behind it, 0 to 64.
+template <Op op> class Spread {
+ public:
+  Spread(int64_t left, int64_t right, Longs before, Longs first)
+      : left_(left), right_(right), before_(joined<1>(before, first)), here_(first) {}
 
-// Every pixel takes in those `left` pixels before it and `right` pixels behind it, 0 to 64. column(i) gives the pixels
-// from byte i on, `before` those in front of byte 0; write(i, pixels) takes the results.
-template <Op op, class Column, class Write>
-[[gnu::always_inline]] inline void spread(Column column, int64_t bytes, int64_t left, int64_t right, Longs before,
-                                          Write write) {
-  Longs here = column(0);
-  before = joined<1>(before, here);
-  for (int64_t i = 0; i < bytes; i += 16) {
-    const Longs ahead = column(i + 16), behind = joined<1>(here, ahead);
-    const Longs fromLeft = shiftUp(here, left) | shiftDown(before, 64 - left);
-    const Longs fromRight = shiftDown(here, right) | shiftUp(behind, 64 - right);
-    write(i, combine<op>(here, combine<op>(fromLeft, fromRight)));
-    before = behind;
-    here = ahead;
+  // Takes the next vector and gives the result for the one before it.
+  Longs next(Longs ahead) {
+    const Longs behind = joined<1>(here_, ahead);
+    const Longs fromLeft = shiftUp(here_, left_) | shiftDown(before_, 64 - left_);
+    const Longs fromRight = shiftDown(here_, right_) | shiftUp(behind, 64 - right_);
+    const Longs result = combine<op>(here_, combine<op>(fromLeft, fromRight));
+    before_ = behind;
+    here_ = ahead;
+    return result;
   }
-}
 
+  // The results for so many bytes, which are whole vectors; column(i) gives the vector that begins at byte i.
+  template <class Column> void write(int64_t bytes, Column column, uint8_t* out) {
+    int64_t i = 0;
+    for (; i + 16 < bytes; i += 32) {  // in twos, which takes an eighth less time
+      store(out + i, next(column(i + 16)));
+      store(out + i + 16, next(column(i + 32)));
+    }
+    if (i < bytes) store(out + i, next(column(i + 16)));
+  }
+
+ private:
+  const int64_t left_, right_;
+  Longs before_, here_;  // what lies one half of a vector before the current one, and that one
+};
+
+// The pixels from a byte on in three rows.
 template <Op op> auto threeRows(const uint8_t* a, const uint8_t* b, const uint8_t* c) {
   return
       [=](int64_t i) { return combine<op>(load<Longs>(a + i), combine<op>(load<Longs>(b + i), load<Longs>(c + i))); };
@@ -61,7 +77,6 @@ void morphRows(const BorderedBits& source, BitRows<uint8_t> destination, const B
     return from == kBorderValue ? buffer : source.rows[from].byte;
   };
 
-  const auto all = [](bool bit) { return Longs{} - int64_t(bit); };
   const auto fromBit = [](int64_t bit) {  // that bit and all after it
     return bit < 64 ? Longs{-1L << bit, -1} : Longs{0, -1L << (bit - 64)};
   };
@@ -71,30 +86,28 @@ void morphRows(const BorderedBits& source, BitRows<uint8_t> destination, const B
 
   for (int64_t y = 0; y < source.size.height; ++y) {
     const int64_t top = y - mask.anchor.y, bottom = top + mask.size.height - 1;
-    const auto rows = threeRows<op>(row(top), row(std::min(top + 1, bottom)), row(bottom));
+    const uint8_t *const a = row(top), *const b = row(std::min(top + 1, bottom)), *const c = row(bottom);
+    const auto rows = threeRows<op>(a, b, c);
 
     // The rows are continued together, which is the same as one by one.
-    const Longs start = rows(0), end = rows(bytes - 16);
     const bool replicates = source.border.kind == kelBorderReplicate;
-    const Longs before = all(replicates ? start[0] >> phase & 1 : source.value);
-    const Longs behind = all(replicates ? end[1] >> (63 - (bytes * 8 - bits)) & 1 : source.value);
+    const auto beyond = [&](int64_t bit) {
+      const int64_t i = bit >> 3;
+      return Longs{} - int64_t(replicates ? combine<op>(a[i], combine<op>(b[i], c[i])) >> (bit & 7) & 1 : source.value);
+    };
+    const Longs start = rows(0), end = rows(bytes - 16), before = beyond(phase), behind = beyond(bits - 1);
     const Longs first = (start & isInside) | (before & ~isInside);
     const Longs last = ((Longs)shuffle((Bytes)end, toFront) & ~isBehind) | (behind & isBehind);
-    const auto column = [=](int64_t i) {
-      if (i == 0) return first;
-      return i < whole ? rows(i) : i == whole ? last : behind;
-    };
 
     uint8_t* const out = destination[y].byte;
     const uint8_t own = *out;
-    const auto write = [=](int64_t i, Longs result) {
-      if (i < whole) {
-        store(out + i, result);
-      } else {
-        copyBits({reinterpret_cast<uint8_t*>(&result), 0}, {out + i, 0}, bits % 128);
-      }
-    };
-    spread<op>(column, bytes, mask.anchor.x, mask.size.width - 1 - mask.anchor.x, before, write);
+    Spread<op> spread(mask.anchor.x, mask.size.width - 1 - mask.anchor.x, before, first);
+    spread.write(whole - 16, rows, out);
+    store(out + whole - 16, spread.next(last));
+    if (bits % 128 > 0) {
+      const Longs rest = spread.next(behind);
+      copyBits({reinterpret_cast<const uint8_t*>(&rest), 0}, {out + whole, 0}, bits % 128);
+    }
     const int inside = 255 << phase;
     *out = uint8_t((*out & inside) | (own & ~inside));
   }
@@ -158,8 +171,8 @@ const uint8_t* spreadOverRectangle(const uint8_t* rows, int64_t pitch, int64_t c
     const int64_t moreLeft = std::min(columns, left - l), moreRight = std::min(columns, right - r);
     const int64_t moreBelow = std::min(2 * (1 + b), below - b), half = std::min(1 + b, moreBelow);
     l += moreLeft, r += moreRight, b += moreBelow;
-    spread<op>(threeRows<op>(rows, rows + half * pitch, rows + moreBelow * pitch), (count + below - b) * pitch,
-               moreLeft, moreRight, Longs{}, [=](int64_t i, Longs pixels) { store(out + i, pixels); });
+    const auto column = threeRows<op>(rows, rows + half * pitch, rows + moreBelow * pitch);
+    Spread<op>(moreLeft, moreRight, Longs{}, column(0)).write(roundUp((count + below - b) * pitch, 16), column, out);
   }
   return rows;
 }

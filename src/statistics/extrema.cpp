@@ -5,7 +5,7 @@
 
 #include "kelcv/statistics.h"
 #include "statistics/check.h"
-#include "statistics/gather.h"
+#include "statistics/extrema.h"
 
 namespace kel {
 namespace {
@@ -89,10 +89,8 @@ KelResult extrema(const Region<T, Channels, Masked>& region, float* pMinVal, flo
   const auto report = [&](const auto& extreme, float* pValue, KelPoint* pIndex) {
     if (pValue) *pValue = float(extreme.value);
     if (!pIndex) return;
-    const auto* row = region.image[extreme.row];
-    const auto* selected = region.mask[extreme.row];
-    int64_t x = 0;
-    while (x < width && !((!Masked || selected[x]) && gather.one(row, x) == extreme.value)) ++x;
+    const int64_t x = FindValueIndex<T, Channels, Masked>(gather, region.image[extreme.row], width, extreme.value,
+                                                          region.mask[extreme.row]);
     *pIndex = {x < width ? int32_t(x) : 0, int32_t(extreme.row)};  // not found only among NaNs
   };
   report(smallest, pMinVal, pMinIndex);
@@ -105,7 +103,52 @@ KelResult extrema(const Region<T, Channels, Masked>& region, float* pMinVal, flo
   return kelOk;
 }
 
+// Each row three times, while it is in the cache, and once from memory.
+template <class T> KelResult extremaOfChannels(Rows<const T> image, KelSize size, T* pMin, T* pMax) {
+  if (!image || !pMin || !pMax) return kelErrNullPtr;
+  if (isEmpty(size)) return kelErrSize;
+  Extreme<T, false> smallest[3] = {Extreme<T, false>(0), Extreme<T, false>(0), Extreme<T, false>(0)};
+  Extreme<T, true> largest[3] = {Extreme<T, true>(0), Extreme<T, true>(0), Extreme<T, true>(0)};
+  for (int64_t y = 0; y < size.height; ++y) {
+    for (int c = 0; c < 3; ++c) {
+      const auto add = [&, c](Bytes ignored, Lanes<T> v) {
+        smallest[c].add(ignored, v);
+        largest[c].add(ignored, v);
+      };
+      forEachVector<T, 3, false>(Gather<T, 3>(c + 1), nullptr, 0, size.width, add, image[y]);
+      smallest[c].endRow(y);
+      largest[c].endRow(y);
+    }
+  }
+  for (int c = 0; c < 3; ++c) {
+    anywhere(pMin)[c] = smallest[c].value;
+    anywhere(pMax)[c] = largest[c].value;
+  }
+  return kelOk;
+}
+
 }  // namespace
+
+KelResult MinMax_8u_C3CR(const uint8_t* pSrc, int srcStep, KelSize roiSize, uint8_t* pMin, uint8_t* pMax) {
+  return extremaOfChannels<uint8_t>({pSrc, srcStep}, roiSize, pMin, pMax);
+}
+KelResult MinMax_16u_C3CR(const uint16_t* pSrc, int srcStep, KelSize roiSize, uint16_t* pMin, uint16_t* pMax) {
+  return extremaOfChannels<uint16_t>({pSrc, srcStep}, roiSize, pMin, pMax);
+}
+KelResult MinMax_32f_C3CR(const float* pSrc, int srcStep, KelSize roiSize, float* pMin, float* pMax) {
+  return extremaOfChannels<float>({pSrc, srcStep}, roiSize, pMin, pMax);
+}
+
+KelResult MaxIndxVector_32f(const float* pSrc, int len, float* pMax, uint32_t* pIndex) {
+  if (!pSrc || !pMax) return kelErrNullPtr;
+  if (len < 1) return kelErrSize;
+  KelPoint place;
+  extrema<float, 1, false>({{pSrc, int64_t(len) * 4}, {nullptr, 0}, {len, 1}, 1}, nullptr, pMax, nullptr, &place);
+  if (pIndex) *pIndex = uint32_t(place.x);
+  return kelOk;
+}
+KelResult MaxVector_32f(const float* pSrc, int len, float* pMax) { return MaxIndxVector_32f(pSrc, len, pMax, nullptr); }
+
 }  // namespace kel
 
 KelResult keliMinMaxIndx_8u_C1R(const uint8_t* pSrc, int srcStep, KelSize roiSize, float* pMinVal, float* pMaxVal,

@@ -2,54 +2,9 @@
 // mask selects. Nothing beyond the pixels asked for is read.
 #pragma once
 
-#include "core/rows.h"
-#include "core/simd.h"
+#include "core/channels.h"
 
 namespace kel {
-
-// Three vectors of interleaved pixels hold one vector of each channel. For each channel, the shuffles
-// that bring its bytes into their places and leave zeros elsewhere, so that the results can be joined.
-template <class T> struct ChannelShuffles {
-  uint8_t order[3][3][16];
-
-  constexpr ChannelShuffles() : order() {
-    constexpr int size = sizeof(T);
-    for (int channel = 0; channel < 3; ++channel) {
-      for (int vector = 0; vector < 3; ++vector) {
-        for (int i = 0; i < 16; ++i) {
-          const int from = (i / size * 3 + channel) * size + i % size - vector * 16;
-          order[channel][vector][i] = from >= 0 && from < 16 ? uint8_t(from) : 128;
-        }
-      }
-    }
-  }
-};
-template <class T> inline constexpr ChannelShuffles<T> kChannelShuffles;
-
-// The values of one channel of a row.
-template <class T, int Channels> class Gather {
- public:
-  explicit Gather(int channel) : channel_(channel - 1) {  // callers count from 1
-    if constexpr (Channels == 3) {
-      for (int i = 0; i < 3; ++i) order_[i] = load<Bytes>(kChannelShuffles<T>.order[channel_][i]);
-    }
-  }
-
-  // Of pixel x and as many after it as a vector has lanes.
-  Lanes<T> operator()(const Anywhere<const T>* row, int64_t x) const {
-    const auto* p = row + x * Channels;
-    if constexpr (Channels == 1) return load<Lanes<T>>(p);
-    return (Lanes<T>)(shuffle(load<Bytes>(p), order_[0]) | shuffle(load<Bytes>(p + laneCount<T>), order_[1]) |
-                      shuffle(load<Bytes>(p + 2 * laneCount<T>), order_[2]));
-  }
-
-  // Of pixel x alone.
-  T one(const Anywhere<const T>* row, int64_t x) const { return row[x * Channels + channel_]; }
-
- private:
-  int64_t channel_;
-  Bytes order_[3];
-};
 
 // All bits of a lane where the mask byte of pixel x, x + 1, ... is zero, none where it is not.
 template <class T> Bytes ignoredLanes(const uint8_t* mask, int64_t x) {

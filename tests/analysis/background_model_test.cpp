@@ -274,6 +274,27 @@ TEST(BackgroundModel, FollowsItsStepsToTheBit) {
   }
 }
 
+// Without decay the weights of colours that are gone fade below the normal floats and stay there.
+TEST(BackgroundModel, WeightsFadeToTheBit) {
+  constexpr KelSize size{9, 1};
+  KelFGMMModel model = kModel;
+  model.decayPrior = 0;
+  for (const double rate : {0.3, 0.07}) {
+    const Subject subject(size, 4, model);
+    Twin twin(size, 4, model);
+    Image<uint8_t> frame(9, 1, 3), mask(9, 1), expected(9, 1);
+    for (int t = 0; t < 2000; ++t) {
+      // Up to four colours at first, and one that comes back late.
+      const int stage = t < 12 ? t : t == 1900 ? 2 : 0;
+      frame.fill([&](int x, int, int c) { return 60 * (stage % (1 + x % 4)) + 10 * c + t % 2; });
+      ASSERT_EQ(subject.update(frame, mask, rate), kelOk);
+      twin.update(frame, expected, rate, nullptr);
+      ASSERT_TRUE(test::same(expected, mask)) << "frame " << t;
+      ASSERT_TRUE(sameState(twin, subject, 4)) << "frame " << t;
+    }
+  }
+}
+
 // A noisy scene becomes background; then something enters it and casts a shadow.
 TEST(BackgroundModel, MarksWhatEntersAScene) {
   constexpr int width = 61, height = 20;
@@ -377,6 +398,72 @@ TEST(BackgroundModel, RendersTheHeaviestComponents) {
     ASSERT_EQ(subject.render(background), kelOk);
     EXPECT_TRUE(test::same(expected.fill([&](int, int, int) { return c.expected; }), background))
         << c.second << ", " << c.backgroundWeight;
+  }
+}
+
+// What decides between a shadow and foreground, each decision by itself. The four pixels of a group and the single
+// one after them round differently, and some cases lie between the two.
+TEST(BackgroundModel, TellsShadows) {
+  KelFGMMModel base = kModel;
+  base.matchDistance = 0;
+  base.decayPrior = 0;
+  base.shadowLabel = 60;
+  base.shadowOn = 2;
+  base.shadowBrightnessMin = 0.5f;
+  const auto with = [&](auto change) {
+    KelFGMMModel model = base;
+    change(model);
+    return model;
+  };
+  struct Frame {
+    int colour[3];
+    double learnRate;
+    int gaussInUse = 3;
+    float decayPrior = 0;
+  };
+  const auto grey = [](int value, double learnRate = -1, int gaussInUse = 3, float decayPrior = 0) {
+    return Frame{{value, value, value}, learnRate, gaussInUse, decayPrior};
+  };
+  struct Case {
+    KelFGMMModel model;
+    std::vector<Frame> frames;
+    int group, single;
+  };
+  const auto heavy = with([](auto& m) {
+    m.backgroundWeight = 2;
+    m.backgroundDistance = 1;
+    m.matchDistance = 12;
+    m.shadowBrightnessMin = 0.4f;
+  });
+  const auto near = [&](float variance) {
+    return with([=](auto& m) { m.backgroundDistance = 1, m.varianceInit = variance; });
+  };
+  const Case cases[] = {
+      {base, {grey(100), grey(50, 0.1)}, 60, 60},
+      {base, {grey(0), grey(100, 0.4), grey(60, 0.01)}, 255, 255},
+      {with([](auto& m) { m.backgroundDistance = 0; }), {grey(100)}, 255, 255},
+      {near(30), {grey(100), {{70, 60, 60}, 0.1}}, 255, 255},
+      {with([](auto& m) { m.backgroundWeight = 0.75f; }), {grey(100), {{200, 10, 10}, 0.25}}, 60, 60},
+      {with([](auto& m) { m.backgroundWeight = 2, m.shadowBrightnessMin = 2; }), {grey(100)}, 255, 255},
+      {near(33), {{{191, 178, 141}, -1}, {{110, 107, 82}, 0.1}}, 255, 60},
+      {near(45), {{{154, 133, 105}, -1}, {{91, 83, 61}, 0.1}}, 60, 255},
+      {near(24.9308796f), {{{132, 132, 130}, -1}, {{82, 79, 82}, 0.1}}, 60, 255},
+      {heavy, {grey(100), grey(200, 0.1), grey(104, 0.1, 1)}, 255, 60},
+      {heavy, {grey(100), grey(200, 0.1), grey(104, 0.1, 3, 3)}, 60, 60},
+  };
+  for (size_t i = 0; i < std::size(cases); ++i) {
+    const Case& c = cases[i];
+    const Subject subject({5, 1}, 3, c.model);
+    Image<uint8_t> frame(5, 1, 3), mask(5, 1), expected(5, 1);
+    for (const Frame& f : c.frames) {
+      KelFGMMModel model = c.model;
+      model.gaussInUse = f.gaussInUse;
+      model.decayPrior = f.decayPrior;
+      frame.fill([&](int, int, int channel) { return f.colour[channel]; });
+      ASSERT_EQ(subject.update(frame, mask, f.learnRate, &model), kelOk);
+    }
+    expected.fill([&](int x, int, int) { return x < 4 ? c.group : c.single; });
+    EXPECT_TRUE(test::same(expected, mask)) << "case " << i;
   }
 }
 

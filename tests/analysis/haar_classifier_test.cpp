@@ -1,5 +1,6 @@
 #include <vector>
 
+#include "analysis/haar_classifier.h"
 #include "kelcv.h"
 #include "support/image.h"
 
@@ -235,6 +236,29 @@ TEST(HaarClassifier, ReadsNothingBeyondTheEdgesForItsCandidates) {
   EXPECT_EQ(keeps({0, 0, 1, 3}, true, 2, 0), 1);   // its highest corner is the first element of all
 }
 
+// A record names its classifiers by their places in the caller's mask, in 24 bits.
+TEST(HaarClassifier, PlacesInTheUpperHalfOfTheMask) {
+  constexpr uint32_t place = 1 << 23;
+  const KelRect rect{1, 2, 3, 4};
+  const int one[] = {1};
+  const float value[] = {1};
+  const test::Buffer memory(200);
+  auto* const state = memory.as<KelHaarClassifier>();
+  ASSERT_EQ(keliHaarClassifierInit_32f(state, &rect, value, value, value, value, one, 1), kelOk);
+  state->begin<float>()->word = int32_t(place << 8);
+  std::vector<uint8_t> mask(place + 1);
+  EXPECT_EQ(keliTiltHaarFeatures_32f(mask.data(), 1, state), kelOk);
+  EXPECT_EQ(state->hasTilted, 0);
+  mask[place] = 1;
+  EXPECT_EQ(keliTiltHaarFeatures_32f(mask.data(), 1, state), kelOk);
+  EXPECT_EQ(state->hasTilted, 1);
+
+  int size = -1;
+  EXPECT_EQ(keliHaarClassifierGetSize(kelType32f, {1, 1}, one, (1 << 24) + 1, &size), kelErrSizeTooLarge);
+  EXPECT_EQ(keliHaarClassifierInit_32f(state, &rect, value, value, value, value, one, (1 << 24) + 1),
+            kelErrSizeTooLarge);
+}
+
 TEST(HaarClassifier, SizesAndArguments) {
   const int counts[] = {2, 3, 1}, many[] = {INT32_MAX / 2, INT32_MAX / 2, 5}, empty[] = {2, 0, 1};
   int size = -1;
@@ -258,14 +282,25 @@ TEST(HaarClassifier, SizesAndArguments) {
   EXPECT_EQ(init(keliHaarClassifierInit_32f, {-1, 0, 1, 1}), kelErrBadArg);
   EXPECT_EQ(init(keliTiltedHaarClassifierInit_32f, {0, 0, 1, 2}), kelErrBadArg);
   EXPECT_EQ(init(keliTiltedHaarClassifierInit_32f, {0, 0, 1, 1}), kelOk);
+  EXPECT_EQ(init(keliHaarClassifierInit_32f, {INT32_MAX, 0, 1, 1}), kelErrBadArg);  // ends beyond 32 bits
+  EXPECT_EQ(init(keliHaarClassifierInit_32f, {0, 5, 1, INT32_MAX}), kelErrBadArg);
+  EXPECT_EQ(init(keliTiltedHaarClassifierInit_32f, {9, INT32_MAX - 9, 9, 1}), kelErrBadArg);
+  EXPECT_EQ(init(keliHaarClassifierInit_32f, {9, INT32_MAX - 9, 9, 1}), kelOk);
+  const uint8_t all[] = {1};
+  EXPECT_EQ(keliTiltHaarFeatures_32f(all, 1, state), kelErrBadArg);
+  EXPECT_EQ(keliTiltHaarFeatures_32f(all, 0, state), kelOk);
   EXPECT_EQ(init(keliHaarClassifierInit_32f, {2, 3, 4, 5}), kelOk);
   KelSize window;
   EXPECT_EQ(keliGetHaarClassifierSize_32f(state, &window), kelOk);
   EXPECT_EQ(window.width, 6);
   EXPECT_EQ(window.height, 8);
 
-  int positive = 0, table[4] = {}, norm = 0;
+  int positive = 0, table[64] = {}, norm = 0;
   uint8_t mask = 1;
+  EXPECT_EQ(keliHaarClassifierInit_32s(state, std::vector<KelRect>{{0, 0, 1, 1}}.data(), one, one, one, one, one, 1),
+            kelOk);
+  EXPECT_EQ(keliApplyHaarClassifier_32s_C1RSfs(table, 32, &norm, 4, &mask, 1, {1, 1}, &positive, 0, state, INT32_MIN),
+            kelOk);
   EXPECT_EQ(keliApplyHaarClassifier_32s_C1RSfs(table, 4, &norm, 4, &mask, 1, {1, 1}, &positive, 0, state, 1),
             kelErrBadArg);
 }

@@ -249,5 +249,28 @@ TEST(WindowDeviation, ChecksTheWindowLast) {
   EXPECT_EQ(run(20, 40, 8, {0, 0, INT32_MAX, 3}), kelErrStep);
 }
 
+// Deviations whose rounding hangs on the last bits: with squares that sum up to n * (n + 1) or one more, the root
+// lies next to n + 1/2.
+TEST(WindowDeviation, IntegersAreRoundedExactly) {
+  constexpr int width = 92000;
+  Image<int> sums(width + 1, 2), squares(width + 1, 2), out(width, 1);
+  sums.fill([](int, int, int) { return 0; });
+  const auto square = [](int x) { return uint32_t(x / 2) * uint32_t(x / 2 + 1) + uint32_t(x % 2); };
+  uint32_t total = 0;
+  squares.fill([&](int x, int y, int) {
+    if (y == 1 && x > 0) total += square(x - 1);
+    return int(total);
+  });
+  for (const int scale : {0, 1, 3, -1, -2}) {
+    ASSERT_EQ(keliRectStdDev_32s_C1RSfs(sums.at(), sums.step, squares.at(), squares.step, out.at(), out.step,
+                                        {width, 1}, {0, 0, 1, 1}, scale),
+              kelOk);
+    for (int x = 0; x < width; ++x) {
+      const double deviation = std::sqrt(double(float(int(square(x)))));
+      ASSERT_EQ(out.get(x, 0), int(std::ldexp(deviation, -scale) + 0.5)) << square(x) << " scaled by " << scale;
+    }
+  }
+}
+
 }  // namespace
 }  // namespace kel

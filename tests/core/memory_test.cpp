@@ -101,5 +101,14 @@ TEST(Memory, ChannelsAndMasks) {
   EXPECT_EQ(std::memcmp(src, dst, 39), 0);
 }
 
+// Another thread may own what the mask leaves out, or nobody.
+TEST(Memory, MasksKeepFromWriting) {
+  static const uint8_t readOnly[40] = {1, 2, 3};
+  const uint8_t none[40] = {};
+  SetMaskedKernel_8u(200, const_cast<uint8_t*>(readOnly), 40, none);
+  CopyMaskedKernel_8u(none, const_cast<uint8_t*>(readOnly), 40, none);
+  EXPECT_EQ(readOnly[2], 3);
+}
+
 }  // namespace
 }  // namespace kel

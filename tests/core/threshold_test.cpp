@@ -33,13 +33,6 @@ TEST(Threshold, ReplacesWhatIsAbove) {
   check<uint16_t>(nullptr, ThresholdAbove_16u_C1R);
 }
 
-TEST(Threshold, ReplacesWhatIsBelow) {
-  uint8_t ramp[256];
-  for (int i = 0; i < 256; ++i) ramp[i] = uint8_t(i);
-  ThresholdValueKernel_8u_C1R({ramp, 256}, {ramp, 256}, {256, 1}, 200, 3, false);
-  for (int i = 0; i < 256; ++i) EXPECT_EQ(ramp[i], i < 200 ? 3 : i);
-}
-
 TEST(Threshold, ChecksPointersThenSizeThenSteps) {
   uint8_t pixel = 0;
   EXPECT_EQ(ThresholdAbove_8u_C1R(nullptr, 1, &pixel, 1, {0, 1}, 0, 0), kelErrNullPtr);

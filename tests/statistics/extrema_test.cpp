@@ -1,6 +1,7 @@
 #include <array>
 #include <cmath>
 
+#include "statistics/extrema.h"
 #include "statistics/form.h"
 
 namespace kel {
@@ -124,6 +125,39 @@ TEST(Extrema, RowsBeyondTwoGigabytes) {
   EXPECT_EQ(high, 9);
   EXPECT_EQ(highest.x, 2);
   EXPECT_EQ(highest.y, 4);
+}
+
+template <class T, class MinMax> void checkChannels(MinMax minMax) {
+  for (int width = 1; width < 40; ++width) {
+    Image<T> image(width, 3, 3, {.gap = int(sizeof(T)), .shift = width % 3});
+    image.randomize(uint32_t(width), 1, 200);
+    T smallest[3], largest[3];
+    ASSERT_EQ(minMax(image.at(), image.step, image.size(), smallest, largest), kelOk);
+    for (int c = 0; c < 3; ++c) {
+      const auto found = scan<decltype(&keliMinMaxIndx_8u_C3CR)>(image, Image<uint8_t>(1, 1), c + 1).first;
+      ASSERT_EQ(smallest[c], found[0].value) << width;
+      ASSERT_EQ(largest[c], found[1].value) << width;
+    }
+  }
+}
+
+TEST(Extrema, AllChannelsInOnePass) {
+  checkChannels<uint8_t>(MinMax_8u_C3CR);
+  checkChannels<uint16_t>(MinMax_16u_C3CR);
+  checkChannels<float>(MinMax_32f_C3CR);
+}
+
+TEST(Extrema, OfRanges) {
+  const float values[] = {-3, 7, 2, 7, -9};
+  float most = 0;
+  uint32_t index = 9;
+  EXPECT_EQ(MaxIndxVector_32f(values, 5, &most, &index), kelOk);
+  EXPECT_EQ(most, 7);
+  EXPECT_EQ(index, 1u);
+  EXPECT_EQ(MaxVector_32f(values + 4, 1, &most), kelOk);
+  EXPECT_EQ(most, -9);
+  EXPECT_EQ(MaxVector_32f(values, 0, &most), kelErrSize);
+  EXPECT_EQ(MaxIndxVector_32f(values, 0, nullptr, &index), kelErrNullPtr);
 }
 
 }  // namespace

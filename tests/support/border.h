@@ -14,8 +14,10 @@ inline int plainBorderIndex(int i, int n, int kind, bool lowInMemory, bool highI
     if (below ? lowInMemory : highInMemory) return i;
     if (kind == kelBorderConst) return kNoPixel;
     if (kind == kelBorderReplicate) return below ? 0 : n - 1;
+    if (kind == kelBorderWrap) return (i % n + n) % n;
     if (n == 1 && !lowInMemory && !highInMemory) return 0;
-    i = below ? -i : 2 * (n - 1) - i;  // kelBorderMirror
+    const int twice = kind == kelBorderMirrorEdge;  // the edge pixel, when it is mirrored
+    i = below ? -i - twice : 2 * (n - 1) - i + twice;
   }
 }
 

@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "core/floating_point_state.h"
+#include "core/kernels/blocks.h"
 #include "core/rows.h"
 #include "core/simd.h"
 
@@ -13,8 +14,8 @@ namespace {
 // Rounding to nearest where it is asked for, and the caller's state again afterwards.
 class ConversionState {
  public:
-  explicit ConversionState(int32_t rounding) : saved_(floatingPointState()) {
-    if (rounding != kelRoundZero && (saved_ & kRoundingField) != 0) {
+  explicit ConversionState(Rounding rounding) : saved_(floatingPointState()) {
+    if (rounding == kelRoundNear && (saved_ & kRoundingField) != 0) {
       setFloatingPointState(saved_ & ~(kRoundingField | kSubnormalsAreZero));
     }
   }
@@ -32,8 +33,13 @@ class ConversionState {
 
 // Four values to four 32-bit integers that saturate to the right value of the destination. Whatever
 // lies outside the 32-bit range converts to INT32_MIN: right for a negative value, not for a large one.
-template <class Dst> Ints toRange(Floats v, bool truncate) {
-  const auto convert = [=](Floats x) { return truncate ? truncateToInts(x) : roundToInts(x); };
+template <class Dst> Ints toRange(Floats v, Rounding rounding) {
+  const auto convert = [=](Floats x) {
+    if (rounding == kelRoundNear) return roundToInts(x);
+    const Ints whole = truncateToInts(x);
+    // What is cut off is exact, unlike a sum with 0.5.
+    return rounding == kelRoundZero ? whole : whole - (x - toFloats(whole) >= 0.5f);
+  };
   if constexpr (std::is_same_v<Dst, int32_t>) {
     // The largest float below 2^31 is not the largest integer, so these cannot be clamped before.
     const Ints beyond = v >= 2147483648.0f;
@@ -41,14 +47,19 @@ template <class Dst> Ints toRange(Floats v, bool truncate) {
   } else if constexpr (std::is_same_v<Dst, uint16_t>) {
     return convert(maximum(v, Floats{}));  // 0 for NaN; storeFour knows what INT32_MIN stands for here
   } else {
-    constexpr float top = std::is_same_v<Dst, int8_t> ? 127 : 32767;
-    return convert(minimum(v, spread(top))) & (Ints)(v == v);
+    constexpr float top = std::numeric_limits<Dst>::max();
+    const Ints number = v == v, whole = convert(minimum(v, spread(top)));
+    return std::is_same_v<Dst, uint8_t> && rounding == kelRoundHalfAway ? whole : whole & number;
   }
 }
 
 void storeFour(Ints v, int8_t* dst) {
   const Shorts shorts = saturateToShorts(v, v);
   store4Bytes(dst, _mm_packs_epi16((__m128i)shorts, (__m128i)shorts));
+}
+void storeFour(Ints v, uint8_t* dst) {
+  const Shorts shorts = saturateToShorts(v, v);
+  store4Bytes(dst, saturateToBytes(shorts, shorts));
 }
 void storeFour(Ints v, int16_t* dst) { store8Bytes(dst, saturateToShorts(v, v)); }
 void storeFour(Ints v, uint16_t* dst) {
@@ -58,37 +69,42 @@ void storeFour(Ints v, uint16_t* dst) {
 }
 void storeFour(Ints v, int32_t* dst) { store(dst, v); }
 
-template <class Dst> void convertFour(const float* src, Dst* dst, float factor, bool truncate) {
-  storeFour(toRange<Dst>(load<Floats>(src) * factor, truncate), dst);
+template <class Dst> void convertFour(const float* src, Dst* dst, float factor, Rounding rounding) {
+  storeFour(toRange<Dst>(load<Floats>(src) * factor, rounding), dst);
 }
 
-void convertFour(const double* src, int32_t* dst, float factor, bool truncate) {
+void convertFour(const double* src, int32_t* dst, float factor, Rounding rounding) {
   for (int i = 0; i < 4; i += 2) {
     const Doubles v = load<Doubles>(src + i) * double(factor);
     const __m128d clamped = _mm_min_pd((__m128d)v, _mm_set1_pd(2147483647.0));
-    const __m128i integers = truncate ? _mm_cvttpd_epi32(clamped) : _mm_cvtpd_epi32(clamped);
+    const __m128i integers = rounding == kelRoundZero ? _mm_cvttpd_epi32(clamped) : _mm_cvtpd_epi32(clamped);
     const __m128i numbers = _mm_shuffle_epi32(_mm_castpd_si128(_mm_cmpord_pd((__m128d)v, (__m128d)v)), 0b1000);
     store8Bytes(dst + i, _mm_and_si128(integers, numbers));
   }
 }
 
 template <class Src, class Dst>
-void convertScaled(const Src* src, Dst* dst, int64_t n, int32_t rounding, int32_t scaleFactor) {
+void convertWith(Rounding rounding, const Src* src, Dst* dst, int64_t n, int32_t scaleFactor) {
   // Before the state changes: a factor may be subnormal. Times 1 changes no value. Never times 0, for that
   // makes a NaN of an infinity.
   const float factor =
       scaleFactor == 0 ? 1.0f : std::max(ScaleFactorPow2_32f(scaleFactor), std::numeric_limits<float>::denorm_min());
   const ConversionState state(rounding);
-  const bool truncate = rounding == kelRoundZero;
+  forBlocks<4>(src, dst, n, [=](const Src* in, Dst* out) { convertFour(in, out, factor, rounding); });
+}
 
-  for (; n >= 4; n -= 4, src += 4, dst += 4) convertFour(src, dst, factor, truncate);
-  if (n > 0) {
-    Src in[4] = {};
-    Dst out[4];
-    std::memcpy(in, src, size_t(n) * sizeof(Src));
-    convertFour(in, out, factor, truncate);
-    std::memcpy(dst, out, size_t(n) * sizeof(Dst));
-  }
+template <class Src, class Dst>
+void convertScaled(const Src* src, Dst* dst, int64_t n, int32_t rounding, int32_t scaleFactor) {
+  convertWith(rounding == kelRoundZero ? kelRoundZero : kelRoundNear, src, dst, n, scaleFactor);
+}
+
+template <class Dst>
+KelResult convertChecked(const float* src, Dst* dst, int32_t n, int32_t rounding, int32_t scaleFactor) {
+  if (!src || !dst) return kelErrNullPtr;
+  if (n < 1) return kelErrSize;
+  const bool known = rounding == kelRoundZero || rounding == kelRoundNear;
+  convertWith(known ? Rounding(rounding) : kelRoundHalfAway, src, dst, n, scaleFactor);
+  return kelOk;
 }
 
 }  // namespace
@@ -101,6 +117,9 @@ float ScaleFactorPow2_32f(int32_t scaleFactor) {
   return factor;
 }
 
+void ConvertScaledKernel_32f8u(const float* src, uint8_t* dst, int64_t n, int32_t rounding, int32_t scaleFactor) {
+  convertScaled(src, dst, n, rounding, scaleFactor);
+}
 void ConvertScaledKernel_32f8s(const float* src, int8_t* dst, int64_t n, int32_t rounding, int32_t scaleFactor) {
   convertScaled(src, dst, n, rounding, scaleFactor);
 }
@@ -115,6 +134,13 @@ void ConvertScaledKernel_32f32s(const float* src, int32_t* dst, int64_t n, int32
 }
 void ConvertScaledKernel_64f32s(const double* src, int32_t* dst, int64_t n, int32_t rounding, int32_t scaleFactor) {
   convertScaled(src, dst, n, rounding, scaleFactor);
+}
+
+KelResult Convert_32f8u_Sfs(const float* src, uint8_t* dst, int32_t n, int32_t rounding, int32_t scaleFactor) {
+  return convertChecked(src, dst, n, rounding, scaleFactor);
+}
+KelResult Convert_32f16u_Sfs(const float* src, uint16_t* dst, int32_t n, int32_t rounding, int32_t scaleFactor) {
+  return convertChecked(src, dst, n, rounding, scaleFactor);
 }
 
 }  // namespace kel

@@ -1,9 +1,9 @@
 // Sobel and Scharr derivatives: along one axis the slope of the image, along the other the mean of
 // neighbouring slopes, neither of them normalised.
 //
-//   Sobel 3x3          Scharr 3x3          Sobel 5x5
-//   slope -1 0 1       slope -1  0 1       slope -1 -2 0 2 1
-//   mean   1 2 1       mean   3 10 3       mean   1  4 6 4 1
+//   Sobel 3x3          Scharr 3x3          Prewitt 3x3        Sobel 5x5
+//   slope -1 0 1       slope -1  0 1       slope -1 0 1       slope -1 -2 0 2 1
+//   mean   1 2 1       mean   3 10 3       mean   1 1 1       mean   1  4 6 4 1
 //
 // Results of floats are promised to the bit: they are added in the order written here. Sums of bytes fit 16
 // bits, in any order.
@@ -16,6 +16,7 @@
 #include "core/simd.h"
 #include "filters/derivatives/derivatives.h"
 #include "filters/derivatives/row_pieces.h"
+#include "filters/pixels.h"
 
 namespace kel {
 
@@ -43,24 +44,23 @@ struct Sobel5 {
   }
 };
 
-// Pixels as numbers of type V: one, or as many as a vector holds.
-template <class V, class P> V pixels(const P* p) {
-  if constexpr (std::is_arithmetic_v<V>) {
-    return V(*p);
-  } else if constexpr (sizeof(P) == 1) {
-    return lowShorts(load8Bytes<Bytes>(p));
-  } else {
-    return load<V>(p);
-  }
-}
+struct Prewitt3 {
+  static constexpr int radius = 1;
+  template <class V> static V mean(const V* c) { return (c[-1] + c[0]) + c[1]; }
+  template <class V> static V slope(const V* c, int direction) { return Sobel3::slope(c, direction); }
+};
 
-template <class V, class P> void put(P* p, V v) {
-  if constexpr (std::is_arithmetic_v<V>) {
-    *p = decltype(p->value)(v);
-  } else {
-    store(p, v);
+// Second derivatives: their slope is that of slopes, and has no direction. X tells along which axis.
+template <int X> struct SecondSobel3 : Sobel3 {
+  template <class V> static V slope(const V* c, int) {
+    return X != 0 ? (c[-1] - (c[0] + c[0])) + c[1] : (c[-1] + c[1]) - (c[0] + c[0]);
   }
-}
+};
+template <int X> struct SecondSobel5 : Sobel5 {
+  template <class V> static V slope(const V* c, int) {
+    return X != 0 ? (c[-2] - (c[0] + c[0])) + c[2] : (c[-2] + c[2]) - (c[0] + c[0]);
+  }
+};
 
 // The mean and the slope of a column of pixels, or of as many columns as a vector holds.
 template <class V> struct Column { V mean, slope; };

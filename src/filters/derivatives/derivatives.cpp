@@ -26,6 +26,7 @@ void filterRegion(Rows<const uint8_t> source, Rows<int16_t> out, KelSize region,
 // columns that fill groups of four, and one for the last few.
 template <class V> V frameMean(Sobel3, const V* c, bool) { return ((c[0] + c[0]) + c[-1]) + c[1]; }
 template <class V> V frameMean(Scharr3, const V* c, bool) { return Scharr3::mean(c); }
+template <class V> V frameMean(Prewitt3, const V* c, bool) { return Prewitt3::mean(c); }
 template <class V> V frameMean(Sobel5, const V* c, bool inGroup) {
   return inGroup ? (c[0] * 6 + c[2]) + ((c[-1] + c[1]) * 4 + c[-2]) : (c[0] * 6 + (c[-1] + c[1]) * 4) + (c[-2] + c[2]);
 }
@@ -73,39 +74,64 @@ void filterRegion(Rows<const float> source, Rows<float> out, KelSize region, Kel
   }
 }
 
+// --- Diagonals: two pixels, of any type ---
+
+template <int X, class T>
+void subtractDiagonal(Rows<const T> source, Rows<DerivativeOf<T>> out, KelSize region, KelBorderKind border, T value,
+                      uint8_t* buffer) {
+  const bool inPlace = static_cast<const void*>(source.first()) == out.first();
+  for (RowPieces<T, 1> piece(source, region, border, value, buffer, inPlace); piece.next();) {
+    auto* const to = out[piece.y] + piece.x;
+    const auto *above = piece.row[0] + X, *here = piece.row[1];
+    for (int64_t x = 0; x < piece.width; ++x) to[x] = DerivativeOf<T>(here[x] - above[x]);
+  }
+}
+
 }  // namespace
 
-template <KelDiffFilterType Type, int X, class T>
+template <Derivative Kind, int X, class T>
 KelResult derivativeBorder(const T* src, int32_t srcStep, DerivativeOf<T>* dst, int32_t dstStep, KelSize region,
                            KelMaskCode mask, KelBorderKind border, T borderValue, uint8_t* buffer) {
   const Rows<const T> source(src, srcStep);
   const Rows<DerivativeOf<T>> out(dst, dstStep);
-  const bool large = mask == kelMask5x5 && Type == kelDiffFilterSobel;
+  const bool large = mask == kelMask5x5 && (Kind == Derivative::Sobel || Kind == Derivative::SecondSobel);
   if (!source || !out || !buffer) return kelErrNullPtr;
   if (isEmpty(region)) return kelErrSize;
   if (source.splitsElements() || out.splitsElements()) return kelErrStepMultiple;
   if (mask != kelMask3x3 && !large) return kelErrMaskSize;
   if (!isFilterBorder(border)) return kelErrBorder;
 
-  if (large) {
-    filterRegion<Sobel5, X>(source, out, region, border, borderValue, buffer);
-  } else {
-    using Filter = std::conditional_t<Type == kelDiffFilterSobel, Sobel3, Scharr3>;
+  const auto run = [&]<class Filter>(Filter) {
     filterRegion<Filter, X>(source, out, region, border, borderValue, buffer);
-  }
+  };
+  if constexpr (Kind == Derivative::Diagonal)
+    subtractDiagonal<X>(source, out, region, border, borderValue, buffer);
+  else if constexpr (Kind == Derivative::Scharr)
+    run(Scharr3());
+  else if constexpr (Kind == Derivative::Prewitt)
+    run(Prewitt3());
+  else if constexpr (Kind == Derivative::Sobel)
+    large ? run(Sobel5()) : run(Sobel3());
+  else
+    large ? run(SecondSobel5<X>()) : run(SecondSobel3<X>());
   return kelOk;
 }
 
-template decltype(derivativeBorder<kelDiffFilterSobel, 1, float>) derivativeBorder<kelDiffFilterSobel, 1, float>;
-template decltype(derivativeBorder<kelDiffFilterSobel, -1, float>) derivativeBorder<kelDiffFilterSobel, -1, float>;
-template decltype(derivativeBorder<kelDiffFilterSobel, 0, float>) derivativeBorder<kelDiffFilterSobel, 0, float>;
-template decltype(derivativeBorder<kelDiffFilterScharr, 1, float>) derivativeBorder<kelDiffFilterScharr, 1, float>;
-template decltype(derivativeBorder<kelDiffFilterScharr, 0, float>) derivativeBorder<kelDiffFilterScharr, 0, float>;
-template decltype(derivativeBorder<kelDiffFilterSobel, 1, uint8_t>) derivativeBorder<kelDiffFilterSobel, 1, uint8_t>;
-template decltype(derivativeBorder<kelDiffFilterSobel, -1, uint8_t>) derivativeBorder<kelDiffFilterSobel, -1, uint8_t>;
-template decltype(derivativeBorder<kelDiffFilterSobel, 0, uint8_t>) derivativeBorder<kelDiffFilterSobel, 0, uint8_t>;
-template decltype(derivativeBorder<kelDiffFilterScharr, 1, uint8_t>) derivativeBorder<kelDiffFilterScharr, 1, uint8_t>;
-template decltype(derivativeBorder<kelDiffFilterScharr, 0, uint8_t>) derivativeBorder<kelDiffFilterScharr, 0, uint8_t>;
+#define INSTANTIATE(kind, x)                                                                                    \
+  template decltype(derivativeBorder<Derivative::kind, x, float>) derivativeBorder<Derivative::kind, x, float>; \
+  template decltype(derivativeBorder<Derivative::kind, x, uint8_t>) derivativeBorder<Derivative::kind, x, uint8_t>;
+INSTANTIATE(Sobel, 1)
+INSTANTIATE(Sobel, -1)
+INSTANTIATE(Sobel, 0)
+INSTANTIATE(Scharr, 1)
+INSTANTIATE(Scharr, 0)
+INSTANTIATE(Prewitt, -1)
+INSTANTIATE(Prewitt, 0)
+INSTANTIATE(SecondSobel, 1)
+INSTANTIATE(SecondSobel, 0)
+INSTANTIATE(Diagonal, -1)
+INSTANTIATE(Diagonal, 1)
+#undef INSTANTIATE
 
 // --- Size queries: callers allocate by these numbers, so they are fixed, whatever the filters use ---
 

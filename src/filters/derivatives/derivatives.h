@@ -13,23 +13,43 @@ namespace kel {
 
 template <class T> using DerivativeOf = std::conditional_t<sizeof(T) == 1, int16_t, T>;
 
-// Type is kelDiffFilterSobel or kelDiffFilterScharr, the latter for 3x3 only; X is the direction in which the
-// x derivative rises, or 0 for the y derivative.
-template <KelDiffFilterType Type, int X, class T>
+// X is the direction in which an x derivative rises, or 0 for a y derivative. Masks are 3x3, and 5x5 for Sobel.
+enum class Derivative {
+  Sobel,
+  Scharr,
+  Prewitt,
+  SecondSobel,  // of second order
+  Diagonal,     // a pixel less its upper left (X = -1) or upper right neighbour
+};
+template <Derivative Kind, int X, class T>
 KelResult derivativeBorder(const T* src, int32_t srcStep, DerivativeOf<T>* dst, int32_t dstStep, KelSize region,
                            KelMaskCode mask, KelBorderKind border, T borderValue, uint8_t* buffer);
 
-inline constexpr auto& FilterSobelDxBorder_32f_C1R = derivativeBorder<kelDiffFilterSobel, 1, float>;
-inline constexpr auto& FilterSobelNegDxBorder_32f_C1R = derivativeBorder<kelDiffFilterSobel, -1, float>;
-inline constexpr auto& FilterSobelDyBorder_32f_C1R = derivativeBorder<kelDiffFilterSobel, 0, float>;
-inline constexpr auto& FilterScharrDxBorder_32f_C1R = derivativeBorder<kelDiffFilterScharr, 1, float>;
-inline constexpr auto& FilterScharrDyBorder_32f_C1R = derivativeBorder<kelDiffFilterScharr, 0, float>;
+inline constexpr auto& FilterSobelDxBorder_32f_C1R = derivativeBorder<Derivative::Sobel, 1, float>;
+inline constexpr auto& FilterSobelNegDxBorder_32f_C1R = derivativeBorder<Derivative::Sobel, -1, float>;
+inline constexpr auto& FilterSobelDyBorder_32f_C1R = derivativeBorder<Derivative::Sobel, 0, float>;
+inline constexpr auto& FilterScharrDxBorder_32f_C1R = derivativeBorder<Derivative::Scharr, 1, float>;
+inline constexpr auto& FilterScharrDyBorder_32f_C1R = derivativeBorder<Derivative::Scharr, 0, float>;
 
-inline constexpr auto& FilterSobelDxBorder_8u16s_C1R = derivativeBorder<kelDiffFilterSobel, 1, uint8_t>;
-inline constexpr auto& FilterSobelNegDxBorder_8u16s_C1R = derivativeBorder<kelDiffFilterSobel, -1, uint8_t>;
-inline constexpr auto& FilterSobelDyBorder_8u16s_C1R = derivativeBorder<kelDiffFilterSobel, 0, uint8_t>;
-inline constexpr auto& FilterScharrDxBorder_8u16s_C1R = derivativeBorder<kelDiffFilterScharr, 1, uint8_t>;
-inline constexpr auto& FilterScharrDyBorder_8u16s_C1R = derivativeBorder<kelDiffFilterScharr, 0, uint8_t>;
+inline constexpr auto& FilterSobelDxBorder_8u16s_C1R = derivativeBorder<Derivative::Sobel, 1, uint8_t>;
+inline constexpr auto& FilterSobelNegDxBorder_8u16s_C1R = derivativeBorder<Derivative::Sobel, -1, uint8_t>;
+inline constexpr auto& FilterSobelDyBorder_8u16s_C1R = derivativeBorder<Derivative::Sobel, 0, uint8_t>;
+inline constexpr auto& FilterScharrDxBorder_8u16s_C1R = derivativeBorder<Derivative::Scharr, 1, uint8_t>;
+inline constexpr auto& FilterScharrDyBorder_8u16s_C1R = derivativeBorder<Derivative::Scharr, 0, uint8_t>;
+
+inline constexpr auto& DerivPrewittNegDx_32f_C1 = derivativeBorder<Derivative::Prewitt, -1, float>;
+inline constexpr auto& DerivPrewittDy_32f_C1 = derivativeBorder<Derivative::Prewitt, 0, float>;
+inline constexpr auto& DerivDiagUpLeft_32f_C1 = derivativeBorder<Derivative::Diagonal, -1, float>;
+inline constexpr auto& DerivDiagUpRight_32f_C1 = derivativeBorder<Derivative::Diagonal, 1, float>;
+inline constexpr auto& DerivSecondDx_32f_C1 = derivativeBorder<Derivative::SecondSobel, 1, float>;
+inline constexpr auto& DerivSecondDy_32f_C1 = derivativeBorder<Derivative::SecondSobel, 0, float>;
+
+inline constexpr auto& DerivPrewittNegDx_8u16s_C1 = derivativeBorder<Derivative::Prewitt, -1, uint8_t>;
+inline constexpr auto& DerivPrewittDy_8u16s_C1 = derivativeBorder<Derivative::Prewitt, 0, uint8_t>;
+inline constexpr auto& DerivDiagUpLeft_8u16s_C1 = derivativeBorder<Derivative::Diagonal, -1, uint8_t>;
+inline constexpr auto& DerivDiagUpRight_8u16s_C1 = derivativeBorder<Derivative::Diagonal, 1, uint8_t>;
+inline constexpr auto& DerivSecondDx_8u16s_C1 = derivativeBorder<Derivative::SecondSobel, 1, uint8_t>;
+inline constexpr auto& DerivSecondDy_8u16s_C1 = derivativeBorder<Derivative::SecondSobel, 0, uint8_t>;
 
 // The work buffer of these filters in bytes, for types 32f to 32f, 8u to 16s and 16s to 16s.
 KelResult FilterDerivBorderGetBufferSize(KelSize region, KelMaskCode mask, KelDataKind srcType, KelDataKind dstType,

@@ -12,55 +12,72 @@
 #include "core/simd.h"
 #include "filters/fixed/fixed_kernels.h"
 #include "filters/pipeline/pipeline_sizes.h"
+#include "filters/pixels.h"
 
 namespace kel {
 
 // Output rows y to y + 3 at once, which saves a third of the time: most filtered rows never leave the
-// registers. `ring` gives the place of a filtered row. With five taps y must be even.
-template <class Row, class Column, class Ring>
-void filterFourRows(Rows<const float> src, Rows<float> dst, int64_t y, int64_t width, Border border, float value,
-                    Ring ring) {
-  constexpr int taps = Row::taps, reach = taps / 2, older = taps - 1;
-  const Anywhere<const float>* in[4];
-  Anywhere<float>* out[4];
+// registers. `ring` gives the place of a filtered row's first plane. With ColumnMean5 y must be even, with
+// ColumnLaplace5 the destination's rows must lie alike.
+template <class Column, class... Row, class Src, class Dst, class Ring>
+void filterFourRows(Rows<const Src> src, Rows<Dst> dst, int64_t y, int64_t width, Border border, Src value, Ring ring,
+                    int64_t planeSize) {
+  constexpr int planes = sizeof...(Row), taps = Column::taps / planes, reach = taps / 2, older = taps - 1;
+  static_assert(((Row::taps <= taps) && ...));
+  using Vector = std::conditional_t<std::is_same_v<Src, float>, Floats, Shorts>;
+  using Single = std::conditional_t<std::is_same_v<Src, float>, float, int>;
+  constexpr int lanes = std::is_same_v<Src, float> ? 4 : 8;
+
+  const Anywhere<const Src>* in[4];
+  Anywhere<Dst>* out[4];
   for (int j = 0; j < 4; ++j) {
     in[j] = src[y + reach + j];
     out[j] = dst[y + j];
   }
-  const float* old[older];
-  float* kept[older];
+  decltype(ring(y)) old[older], kept[older];
   for (int j = 0; j < older; ++j) {
     old[j] = ring(y - reach + j);
     kept[j] = ring(y - reach + 4 + j);
   }
 
+  const int64_t inGroups = columnsInGroups(out[0], width);
   // The lambdas hold copies of these pointers, which no write to a row can change.
-  const auto filter = [=](int64_t x, auto filtered) {
-    using V = decltype(filtered(in[0]));
-    V rows[older + 4];
-    for (int j = 0; j < older; ++j) rows[j] = load<V>(old[j] + x);
-    for (int j = 0; j < 4; ++j) rows[older + j] = filtered(in[j]);
-    for (int j = 0; j < 4; ++j) {
-      const auto row = [&](int tap) { return rows[j + tap]; };
-      if constexpr (!std::is_same_v<Column, ColumnMean5>)
-        store(out[j] + x, apply<Column>(row));
-      else if (j % 2 == 0)
-        store(out[j] + x, apply<ColumnMean5Upper>(row));
-      else
-        store(out[j] + x, apply<ColumnMean5Lower>(row));
+  const auto filter = [=]<class V>(V, int64_t x, auto filtered) {
+    V rows[planes][older + 4];
+    for (int p = 0; p < planes; ++p) {
+      for (int j = 0; j < older; ++j) rows[p][j] = pixels<V>(anywhere(old[j] + p * planeSize + x));
     }
-    for (int j = 0; j < older; ++j) store(kept[j] + x, rows[4 + j]);
+    for (int j = 0; j < 4; ++j) {
+      int p = 0;
+      ((rows[p++][older + j] = filtered(in[j], Row())), ...);
+    }
+    for (int j = 0; j < 4; ++j) {
+      const auto row = [&](int tap) { return rows[tap / taps][j + tap % taps]; };
+      const auto write = [&]<class Shape>(Shape) { put(out[j] + x, V(apply<Shape>(row))); };
+      if constexpr (std::is_same_v<Column, ColumnMean5>)
+        j % 2 == 0 ? write(ColumnMean5Upper()) : write(ColumnMean5Lower());
+      else if constexpr (std::is_same_v<Column, ColumnLaplace5>)
+        x < inGroups ? write(ColumnLaplace5Group()) : write(ColumnLaplace5Other());
+      else
+        write(Column());
+    }
+    for (int p = 0; p < planes; ++p) {
+      for (int j = 0; j < older; ++j) put(anywhere(kept[j] + p * planeSize + x), rows[p][4 + j]);
+    }
   };
   const auto filterInside = [=]<class V>(V, int64_t x) {
-    filter(x, [=](auto* row) { return apply<Row>([=](int tap) { return load<V>(row + x + tap - reach); }); });
+    filter(V(), x, [=]<class Shape>(auto* row, Shape) {
+      return V(apply<Shape>([=](int tap) { return pixels<V>(row + x + tap - Shape::taps / 2); }));
+    });
   };
 
   int64_t x = reach;
-  for (; x < std::min<int64_t>(4, width - reach); ++x) filterInside(float(), x);
-  for (; x + 4 <= width - reach; x += 4) filterInside(Floats(), x);  // on 16-byte boundaries if the rows are
-  for (; x < width - reach; ++x) filterInside(float(), x);
+  for (; x < std::min<int64_t>(lanes, width - reach); ++x) filterInside(Single(), x);
+  for (; x + lanes <= width - reach; x += lanes) filterInside(Vector(), x);  // on 16-byte boundaries if the rows are
+  for (; x < width - reach; ++x) filterInside(Single(), x);
   forRowEnds(width, reach, [=](int64_t end) {
-    filter(end, [=](auto* row) { return filterRowEnd<Row>(row, width, border, value, end); });
+    filter(Single(), end,
+           [=]<class Shape>(auto* row, Shape) { return Single(filterRowEnd<Shape>(row, width, border, value, end)); });
   });
 }
 
@@ -82,18 +99,16 @@ void filterFixed(Rows<const Src> src, Rows<Dst> dst, KelSize size, Border border
   // Rows in fours overwrite rows that are still to be read if the images share memory.
   const void *srcEnd = src[height], *dstEnd = dst[height];
   const bool apart = srcEnd <= dst.first() || dstEnd <= src.first();
-  constexpr bool canTakeFour = std::is_same_v<Src, float> && planes == 1 && !std::is_same_v<Column, ColumnBinomial5>;
+  const bool canTakeFour = apart && (!std::is_same_v<Column, ColumnLaplace5> || dst.step() % 16 == 0);
 
   int64_t next = border.top ? -reach : 0;  // the next row to go into the ring
   const int64_t end = border.bottom ? height + reach : height;
   for (int64_t y = 0; y < height;) {
-    if constexpr (canTakeFour) {
-      if (apart && y >= reach && y + reach + 4 <= height) {
-        filterFourRows<Row..., Column>(src, dst, y, size.width, border, value, ring);
-        y += 4;
-        next += 4;
-        continue;
-      }
+    if (canTakeFour && y >= reach && y + reach + 4 <= height) {
+      filterFourRows<Column, Row...>(src, dst, y, size.width, border, value, ring, planeSize);
+      y += 4;
+      next += 4;
+      continue;
     }
     for (; next < end && next <= y + reach; ++next) {
       Mid* plane = ring(next);
@@ -109,17 +124,47 @@ void filterFixed(Rows<const Src> src, Rows<Dst> dst, KelSize size, Border border
   }
 }
 
-// What the filters with fixed masks check, in this order.
-template <class Src, class Dst>
-KelResult checkFixedFilter(Rows<const Src> src, Rows<Dst> dst, KelSize size, KelMaskCode mask, KelBorderKind border,
-                           const void* buffer) {
+// A column shape, and a row shape for each of its planes.
+template <class Column, class... Row> struct Shapes {
+  template <class Mid, class Src, class Dst>
+  static void filter(Rows<const Src> src, Rows<Dst> dst, KelSize size, Border border, Src value, void* buffer) {
+    filterFixed<Mid, Column, Row...>(src, dst, size, border, value, buffer);
+  }
+};
+
+// A filter with two masks, behind the checks that all of them share. Filtered rows of bytes fit 16 bits.
+template <class Shapes3x3, class Shapes5x5, class Src, class Dst>
+KelResult filterWithMask(Rows<const Src> src, Rows<Dst> dst, KelSize size, KelMaskCode mask, KelBorderKind border,
+                         Src value, void* buffer) {
   if (!src || !dst || !buffer) return kelErrNullPtr;
   if (isEmpty(size)) return kelErrSize;
   if (src.isShorterThan(size.width) || dst.isShorterThan(size.width)) return kelErrStep;
   if (src.splitsElements() || dst.splitsElements()) return kelErrStepMultiple;
   if (!isFilterBorder(border)) return kelErrBorder;
   if (mask != kelMask3x3 && mask != kelMask5x5) return kelErrMaskSize;
+
+  using Mid = std::conditional_t<std::is_same_v<Src, float>, float, int16_t>;
+  if (mask == kelMask3x3)
+    Shapes3x3::template filter<Mid>(src, dst, size, Border(border), value, buffer);
+  else
+    Shapes5x5::template filter<Mid>(src, dst, size, Border(border), value, buffer);
   return kelOk;
+}
+
+// Answers a query for the work buffer. Callers allocate by these numbers, so they are fixed, whatever a filter uses:
+// a row has `bytes` for each pixel of a width rounded up to 16.
+template <class Src>
+KelResult reportFixedFilterSize(KelSize size, KelMaskCode mask, int64_t bytes, int64_t more, int64_t moreForTap,
+                                int32_t* pBufferSize) {
+  if (!pBufferSize) return kelErrNullPtr;
+  if (isEmpty(size)) return kelErrSize;
+  if (mask != kelMask3x3 && mask != kelMask5x5) return kelErrMaskSize;
+
+  const int64_t taps = mask == kelMask3x3 ? 3 : 5;
+  const int64_t stages = std::is_same_v<Src, float>
+                             ? RowPipelineBufferSize_32f_C1R(taps) + ColumnPipelineBufferSize_32f_C1R(taps)
+                             : RowPipelineBufferSize_8u16s_C1R(taps) + ColumnPipelineBufferSize_16s_C1R(size.width);
+  return reportSize(roundUp(size.width, 16) * bytes * (2 * taps + 15) + moreForTap * taps + more + stages, pBufferSize);
 }
 
 }  // namespace kel

@@ -10,18 +10,26 @@ using namespace test;
 template <class T> struct Filter {
   Kernel kernel;
   int direction;
-  decltype(&derivativeBorder<kelDiffFilterSobel, 1, T>) run;
+  decltype(&derivativeBorder<Derivative::Sobel, 1, T>) run;
 };
 constexpr Filter<float> kFloatFilters[] = {
     {kSobel3, 1, FilterSobelDxBorder_32f_C1R},     {kSobel5, 1, FilterSobelDxBorder_32f_C1R},
     {kSobel3, -1, FilterSobelNegDxBorder_32f_C1R}, {kSobel5, -1, FilterSobelNegDxBorder_32f_C1R},
     {kSobel3, 0, FilterSobelDyBorder_32f_C1R},     {kSobel5, 0, FilterSobelDyBorder_32f_C1R},
-    {kScharr3, 1, FilterScharrDxBorder_32f_C1R},   {kScharr3, 0, FilterScharrDyBorder_32f_C1R}};
+    {kScharr3, 1, FilterScharrDxBorder_32f_C1R},   {kScharr3, 0, FilterScharrDyBorder_32f_C1R},
+    {kPrewitt3, -1, DerivPrewittNegDx_32f_C1},     {kPrewitt3, 0, DerivPrewittDy_32f_C1},
+    {kSecond3, 1, DerivSecondDx_32f_C1},           {kSecond5, 1, DerivSecondDx_32f_C1},
+    {kSecond3, 0, DerivSecondDy_32f_C1},           {kSecond5, 0, DerivSecondDy_32f_C1},
+    {kDiagonal, -1, DerivDiagUpLeft_32f_C1},       {kDiagonal, 1, DerivDiagUpRight_32f_C1}};
 constexpr Filter<uint8_t> kByteFilters[] = {
     {kSobel3, 1, FilterSobelDxBorder_8u16s_C1R},     {kSobel5, 1, FilterSobelDxBorder_8u16s_C1R},
     {kSobel3, -1, FilterSobelNegDxBorder_8u16s_C1R}, {kSobel5, -1, FilterSobelNegDxBorder_8u16s_C1R},
     {kSobel3, 0, FilterSobelDyBorder_8u16s_C1R},     {kSobel5, 0, FilterSobelDyBorder_8u16s_C1R},
-    {kScharr3, 1, FilterScharrDxBorder_8u16s_C1R},   {kScharr3, 0, FilterScharrDyBorder_8u16s_C1R}};
+    {kScharr3, 1, FilterScharrDxBorder_8u16s_C1R},   {kScharr3, 0, FilterScharrDyBorder_8u16s_C1R},
+    {kPrewitt3, -1, DerivPrewittNegDx_8u16s_C1},     {kPrewitt3, 0, DerivPrewittDy_8u16s_C1},
+    {kSecond3, 1, DerivSecondDx_8u16s_C1},           {kSecond5, 1, DerivSecondDx_8u16s_C1},
+    {kSecond3, 0, DerivSecondDy_8u16s_C1},           {kSecond5, 0, DerivSecondDy_8u16s_C1},
+    {kDiagonal, -1, DerivDiagUpLeft_8u16s_C1},       {kDiagonal, 1, DerivDiagUpRight_8u16s_C1}};
 
 constexpr int kBorders[] = {1,      3,      6,       240,     1 | 16,  3 | 16,  6 | 16,  1 | 32,
                             3 | 32, 6 | 32, 1 | 64,  3 | 64,  6 | 64,  1 | 128, 3 | 128, 6 | 128,
@@ -30,7 +38,7 @@ constexpr int kBorders[] = {1,      3,      6,       240,     1 | 16,  3 | 16,  
 // In which order floats are added at one pixel: the frame, where the border rule makes pixels, and small
 // regions have orders of their own.
 Order orderAt(Kernel kernel, KelSize size, int border, int step, bool inPlace, int x, int y) {
-  const int r = kernel == kSobel5 ? 2 : 1;
+  const int r = radiusOf(kernel);
   const int left = border & 64 ? 0 : r, right = size.width - (border & 128 ? 0 : r);
   const bool small = (border & 240) != 240 && std::min(size.width, size.height) < 2 * r;
   if (small || y < (border & 16 ? 0 : r) || y >= size.height - (border & 32 ? 0 : r)) {
@@ -45,7 +53,7 @@ template <class T> void check(const Filter<T>& filter, KelSize size, int border,
   using D = DerivativeOf<T>;
   const bool floats = sizeof(T) == 4;
   const T value = T(77);
-  const int r = filter.kernel == kSobel5 ? 2 : 1, mask = r == 2 ? kelMask5x5 : kelMask3x3;
+  const int r = radiusOf(filter.kernel), mask = r == 2 ? kelMask5x5 : kelMask3x3;
   const auto trace = testing::Message() << size.width << " x " << size.height << ", border " << border << ", kernel "
                                         << filter.kernel << ", direction " << filter.direction << ", seed " << seed;
   SCOPED_TRACE(trace);
@@ -98,7 +106,7 @@ TEST(Derivatives, EverySizeBorderAndKernel) {
   int seed = 0;
   for (const int width : {1, 2, 3, 4, 5, 6, 7, 8, 9, 12, 17, 26, 43}) {
     for (int height = 1; height <= 7; ++height) {
-      for (int i = 0; i < 8; ++i) {
+      for (size_t i = 0; i < std::size(kFloatFilters); ++i) {
         for (int n = 0; n < (kSanitized ? 1 : 5); ++n) {
           const int border = kBorders[++seed % std::size(kBorders)];
           check(kFloatFilters[i], {width, height}, border, seed);

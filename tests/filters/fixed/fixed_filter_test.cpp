@@ -17,12 +17,12 @@ struct Place {
 };
 
 // The filters written down one value at a time: `row` makes a value of a pixel and its neighbours in a row,
-// `column` a result of such values, the uppermost first, and of what the destination held.
+// `column` a result of such values, the uppermost first.
 struct Twin {
   int reach;
   float sum;
   float (*row)(const float* pixel, Place at);
-  float (*column)(const float* rows, float old, Place at);
+  float (*column)(const float* rows, Place at);
   float (*row2)(const float* pixel) = nullptr;  // a second plane; its values stand behind the first ones
 };
 
@@ -54,25 +54,26 @@ void plainFilter(const Twin& twin, const Image<float>& source, KelRect region, i
         rows[i] = at(0, x, y + i - reach);
         rows[taps + i] = at(1, x, y + i - reach);
       }
-      out.set(x, y, twin.column(rows, out.get(x, y), {x, y, width, height, border, aligned}));
+      out.set(x, y, twin.column(rows, {x, y, width, height, border, aligned}));
     }
   }
 }
 
 const Twin kMean3{1, 3, [](const float* p, Place) { return (p[-1] + p[1]) + p[0]; },
-                  [](const float* r, float, Place) { return ((r[0] + r[1]) + r[2]) * 0.11111111f; }};
+                  [](const float* r, Place) { return ((r[0] + r[1]) + r[2]) * 0.11111111f; }};
 
 const Twin kMean5{2, 5,
                   [](const float* p, Place at) {
-                    // In two cases the pixels before a right end in memory are added in another order.
+                    // In some cases the pixels before a right end are added in another order.
                     const int kind = at.border & 15, toEnd = at.width - at.x;
                     if (at.border & 128 && kind == kelBorderMirror && toEnd == 2)
                       return ((p[-2] + p[0]) + p[2]) + (p[-1] + p[1]);
-                    if (at.border & 128 && (kind == kelBorderConst || kind == 0) && toEnd == 1)
-                      return ((p[-2] + p[1]) + p[0]) + (p[-1] + p[2]);
+                    const bool swapped =
+                        kind == kelBorderMirrorEdge ? !(at.border & 128) : at.border & 128 && (kind == 0 || kind == 6);
+                    if (swapped && toEnd == 1) return ((p[-2] + p[1]) + p[0]) + (p[-1] + p[2]);
                     return ((p[-2] + p[2]) + p[0]) + (p[-1] + p[1]);
                   },
-                  [](const float* r, float, Place at) {
+                  [](const float* r, Place at) {
                     // Batches of 16 rows up to the last two, which are a batch of their own.
                     const bool last = at.y >= at.height - 2;
                     const int start = last ? std::max(at.height - 2, 0) : at.y / 16 * 16;
@@ -84,29 +85,28 @@ const Twin kMean5{2, 5,
                   }};
 
 const Twin kCross3{1, 0, [](const float* p, Place) { return p[-1] - p[1]; },
-                   [](const float* r, float, Place) { return r[2] - r[0]; }};
+                   [](const float* r, Place) { return r[2] - r[0]; }};
 
 const Twin kCross5{2, 0,
                    [](const float* p, Place) {
                      const float d = p[-1] - p[1];
                      return (p[-2] - p[2]) + (d + d);
                    },
-                   [](const float* r, float, Place) { return ((r[3] - r[1]) + (r[3] - r[1])) + (r[4] - r[0]); }};
+                   [](const float* r, Place) { return ((r[3] - r[1]) + (r[3] - r[1])) + (r[4] - r[0]); }};
 
 const Twin kLaplace3{1, 2, [](const float* p, Place) { return p[-1] + p[1]; },
-                     [](const float* r, float, Place) { return ((r[0] + r[2]) + (r[0] + r[2])) - r[4]; },
+                     [](const float* r, Place) { return ((r[0] + r[2]) + (r[0] + r[2])) - r[4]; },
                      [](const float* p) { return 8 * p[0]; }};
 
-const Twin kLaplace5Across{2, 16,
-                           [](const float* p, Place) { return ((p[-2] + p[2]) + 6 * p[0]) + 4 * (p[-1] + p[1]); },
-                           [](const float* r, float, Place) { return (r[0] + r[4]) - (r[2] + r[2]); }};
-
-const Twin kLaplace5Down{2, 0, [](const float* p, Place) { return (p[-2] + p[2]) - (p[0] + p[0]); },
-                         [](const float* r, float old, Place at) {
-                           if (!at.aligned || at.x >= at.width / 4 * 4)
-                             return old + ((6 * r[2] + (r[0] + r[4])) + 4 * (r[1] + r[3]));
-                           return old + ((r[0] + r[4]) + (4 * (r[1] + r[3]) + 6 * r[2]));
-                         }};
+const Twin kLaplace5{2, 16, [](const float* p, Place) { return ((p[-2] + p[2]) + 6 * p[0]) + 4 * (p[-1] + p[1]); },
+                     [](const float* r, Place at) {
+                       const float across = (r[0] + r[4]) - (r[2] + r[2]);
+                       const float* d = r + 5;
+                       if (!at.aligned || at.x >= at.width / 4 * 4)
+                         return across + ((6 * d[2] + (d[0] + d[4])) + 4 * (d[1] + d[3]));
+                       return across + ((d[0] + d[4]) + (4 * (d[1] + d[3]) + 6 * d[2]));
+                     },
+                     [](const float* p) { return (p[-2] + p[2]) - (p[0] + p[0]); }};
 
 // The work buffer that every caller provides at least.
 int64_t bufferSize(int width, int taps, int planes) { return roundUp(width, 16) * 4 * planes * (2 * taps + 15) + 304; }
@@ -140,11 +140,11 @@ template <class Column, class... Row> void check(const Twin& twin, const char* n
                                              value, buffer.data());
           ASSERT_TRUE(test::same(expected, out));
 
-          if (std::is_same_v<Column, ColumnBinomial5>) continue;  // the source is what it would add to
           filterFixed<float, Column, Row...>(src, Rows<float>(image.at(left, top), image.step), {width, height},
                                              Border(border), value, buffer.data());
           for (int y = 0; y < height; ++y) std::memcpy(out.at(0, y), image.at(left, top + y), size_t(width) * 4);
-          ASSERT_TRUE(test::same(expected, out)) << "in place";
+          // The image may lie otherwise than the result did, which one of these filters sees.
+          ASSERT_TRUE(test::same(expected, out, std::is_same_v<Column, ColumnLaplace5> ? 1e-5 : 0)) << "in place";
         }
       }
     }
@@ -157,8 +157,36 @@ TEST(FixedFilter, MatchesItsTwinToTheBit) {
   check<ColumnDiff3, RowDiff3>(kCross3, "cross derivative 3x3");
   check<ColumnDiff5, RowDiff5>(kCross5, "cross derivative 5x5");
   check<ColumnLaplace3, RowLaplace3, RowLaplace3Centre>(kLaplace3, "Laplacian 3x3");
-  check<ColumnSecondDiff5, RowBinomial5>(kLaplace5Across, "Laplacian 5x5, first half");
-  check<ColumnBinomial5, RowSecondDiff5>(kLaplace5Down, "Laplacian 5x5, second half");
+  check<ColumnLaplace5, RowBinomial5, RowSecondDiff5>(kLaplace5, "Laplacian 5x5");
+}
+
+// No image has these borders yet, but rows do.
+template <class Row> void checkRows(const Twin& twin) {
+  for (const int kind : {kelBorderWrap, kelBorderMirrorEdge}) {
+    for (const int sides : {0, 64, 128, 192}) {
+      for (int width = 1; width < 20; ++width) {
+        const int reach = twin.reach, left = sides & 64 ? reach : 0;
+        Image<float> row(left + width + (sides & 128 ? reach : 0), 1), out(width, 1), expected(width, 1);
+        row.randomize(uint32_t(width), -1, 1);
+        expected.fill([&](int x, int, int) {
+          float pixels[5];
+          for (int i = -reach; i <= reach; ++i) {
+            const int from = test::plainBorderIndex(x + i, width, kind, sides & 64, sides & 128);
+            pixels[i + reach] = row.get(left + from, 0);
+          }
+          return twin.row(pixels + reach, {x, 0, width, 1, kind | sides, false});
+        });
+        filterRow<Row>(anywhere<const float>(row.at(left)), width, Border(kind | sides), 0.0f, out.at());
+        ASSERT_TRUE(test::same(expected, out)) << "border " << (kind | sides) << ", width " << width;
+      }
+    }
+  }
+}
+
+TEST(FixedFilter, RowsThatWrapOrMirrorTheirEdge) {
+  checkRows<RowSum3>(kMean3);
+  checkRows<RowSum5>(kMean5);
+  checkRows<RowDiff5>(kCross5);
 }
 
 }  // namespace

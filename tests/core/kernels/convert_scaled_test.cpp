@@ -36,6 +36,7 @@ void checkAgainstDefinition(void (*convert)(const Src*, Dst*, int64_t, int32_t, 
 }
 
 TEST(ConvertScaled, RoundsAndSaturates) {
+  checkAgainstDefinition(ConvertScaledKernel_32f8u);
   checkAgainstDefinition(ConvertScaledKernel_32f8s);
   checkAgainstDefinition(ConvertScaledKernel_32f16s);
   checkAgainstDefinition(ConvertScaledKernel_32f16u);
@@ -55,6 +56,25 @@ TEST(ConvertScaled, NearestWhateverTheCallersMode) {
   EXPECT_EQ(after & ~_MM_EXCEPT_INEXACT, state);
   const uint16_t expected[5] = {2, 0, 4, 0, 65535};
   EXPECT_EQ(std::memcmp(out, expected, sizeof out), 0);
+}
+
+TEST(ConvertScaled, HalvesAwayFromZero) {
+  const float values[] = {0.5f, 0.49999997f, 2.5f, -0.6f, 254.5f, 300, kNaN, kInfinity, 65534.5f};
+  const uint8_t bytes[] = {1, 0, 3, 0, 255, 255, 255, 255, 255};
+  const uint16_t words[] = {1, 0, 3, 0, 255, 300, 0, 65535, 65535};
+  for (const int rounding : {+kelRoundHalfAway, 7, -1}) {
+    uint8_t toBytes[9];
+    uint16_t toWords[9];
+    ASSERT_EQ(Convert_32f8u_Sfs(values, toBytes, 9, rounding, 0), kelOk);
+    ASSERT_EQ(Convert_32f16u_Sfs(values, toWords, 9, rounding, 0), kelOk);
+    EXPECT_EQ(std::memcmp(toBytes, bytes, sizeof bytes), 0);
+    EXPECT_EQ(std::memcmp(toWords, words, sizeof words), 0);
+  }
+  uint8_t byte = 7;
+  EXPECT_EQ(Convert_32f8u_Sfs(values, nullptr, 0, 0, 0), kelErrNullPtr);
+  EXPECT_EQ(Convert_32f8u_Sfs(values, &byte, 0, 0, 0), kelErrSize);
+  EXPECT_EQ(Convert_32f8u_Sfs(values, &byte, 1, kelRoundNear, 0), kelOk);
+  EXPECT_EQ(byte, 0);
 }
 
 TEST(ConvertScaled, PowersOfTwoOverTheWholeRange) {

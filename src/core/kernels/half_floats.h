@@ -1,0 +1,68 @@
+// Half-precision floats, 16f in names: a sign, 5 bits of exponent with a bias of 15, 10 bits of fraction.
+//
+// A float keeps its exponent with a bias of 127. So the bits of a half, 13 places up, are those of a float 2^112
+// times smaller, subnormals included, and one product goes from one format to the other. The rounding argument is
+// kelRoundZero to truncate, or anything else for the nearest, ties to even.
+#pragma once
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+#include "core/kernels/blocks.h"
+#include "core/kernels/convert_scaled.h"
+
+namespace kel {
+
+inline constexpr uint32_t kHalfInfinity = 0x7C00;
+
+// Drops 13 bits of a float.
+inline uint32_t roundedToHalf(uint32_t bits) { return (bits + 0x0FFF + (bits >> 13 & 1)) >> 13; }
+
+inline void ConvertVectorKernel_16s16f(const int16_t* src, uint16_t* dst, int32_t n, int32_t rounding) {
+  const bool truncate = rounding == kelRoundZero;
+  forElements(src, dst, n, [=](int16_t x) {
+    const uint32_t bits = std::bit_cast<uint32_t>(std::abs(float(x)));
+    const uint32_t magnitude = (truncate ? bits >> 13 : roundedToHalf(bits)) - (112 << 10);
+    return uint16_t((x == 0 ? 0 : magnitude) | (x < 0 ? 0x8000 : 0));
+  });
+}
+
+inline void ConvertVectorKernel_16f32f(const uint16_t* src, float* dst, int32_t n) {
+  forElements(src, dst, n, [](uint16_t h) {
+    const uint32_t magnitude = (h & 0x7FFFu) << 13, special = (h & kHalfInfinity) == kHalfInfinity ? 0x7F800000 : 0;
+    return std::bit_cast<float>(magnitude | special | (h & 0x8000u) << 16) * 0x1p112f;
+  });
+}
+
+// Too large for a half: infinity, or, truncated, the largest half.
+inline void ConvertVectorKernel_32f16f(const float* src, uint16_t* dst, int32_t n, int32_t rounding) {
+  const bool truncate = rounding == kelRoundZero;
+  forElements(src, dst, n, [=](float x) {
+    const float magnitude = std::abs(x);
+    const float top = truncate && magnitude < INFINITY ? 0x1.fffffep15f : 0x1p16f;
+    const uint32_t bits = std::bit_cast<uint32_t>((magnitude > top ? top : magnitude) * 0x1p-112f);
+    const uint32_t half = truncate ? bits >> 13 & 0x7FFF : std::min(roundedToHalf(bits), 0x7FFFu);
+    return uint16_t(half | (std::bit_cast<uint32_t>(x) >> 16 & 0x8000));
+  });
+}
+
+// Times 2^-scaleFactor. A NaN gives 0; the nearest is that of the rounding mode in force.
+inline void ConvertScaledKernel_16f16s(const uint16_t* src, int16_t* dst, int32_t n, int32_t rounding,
+                                       int32_t scaleFactor) {
+  const bool truncate = rounding == kelRoundZero;
+  // Beyond these the results are the same: 0, or out of range.
+  const int32_t scale = std::clamp(scaleFactor, -40, 17);
+  forElements(src, dst, n, [=](uint16_t h) {
+    // The fraction as an integer times a power of two, which is exact and needs no subnormal float.
+    const int32_t exponent = h >> 10 & 31, fraction = h & 1023;
+    const float power = std::bit_cast<float>((127 - 25 - scale + std::max(exponent, 1)) << 23);
+    float x = float(exponent == 0 ? fraction : fraction + 1024) * power;
+    if (exponent == 31) x = fraction == 0 ? 65536.0f : 0.0f;
+    if (h & 0x8000) x = -x;
+    x = std::min(std::max(x, -32768.0f), 32767.0f);
+    return int16_t(truncate ? x : std::nearbyint(x));
+  });
+}
+
+}  // namespace kel

@@ -1,0 +1,53 @@
+// Small things done to ranges: look-up, the smallest and the largest element, the first one with a value.
+#pragma once
+
+#include <algorithm>
+
+#include "core/rows.h"
+#include "core/simd.h"
+
+namespace kel {
+
+inline void LookupTableVectorKernel_8u(const uint8_t* src, uint8_t* dst, int32_t n, const uint8_t* table) {
+  for (int32_t i = 0; i < n; ++i) dst[i] = table[src[i]];
+}
+
+// n must be 1 at least. Each place of a block keeps its own extremum, so that vectors can do it; a range shorter
+// than a block is compared one by one.
+template <class T, class Better> T extremum(const T* src, int64_t n, Better better) {
+  constexpr int block = 64 / int(sizeof(T));
+  const auto* p = anywhere(src);
+  T best = p[0];
+  int64_t i = 0;
+  if (n >= block) {
+    T places[block];
+    std::memcpy(places, p, sizeof places);
+    for (i = block; i + block <= n; i += block) {
+      for (int j = 0; j < block; ++j) places[j] = better(T(p[i + j]), places[j]) ? T(p[i + j]) : places[j];
+    }
+    for (const T x : places) best = better(x, best) ? x : best;
+  }
+  for (; i < n; ++i) best = better(T(p[i]), best) ? T(p[i]) : best;
+  return best;
+}
+template <class T> T smallest(const T* src, int64_t n) {
+  return extremum(src, n, [](T a, T b) { return a < b; });
+}
+template <class T> T largest(const T* src, int64_t n) {
+  return extremum(src, n, [](T a, T b) { return a > b; });
+}
+
+inline void MaxVectorKernel_16s(const int16_t* src, int64_t n, int16_t* pMax) { *pMax = largest(src, n); }
+inline void MaxVectorKernel_64f(const double* src, int64_t n, double* pMax) { *anywhere(pMax) = largest(src, n); }
+inline int32_t MinBlockKernel_16s(const int16_t* src, uint32_t n) { return smallest(src, n); }
+inline int32_t MaxBlockKernel_16s(const int16_t* src, uint32_t n) { return largest(src, n); }
+inline void MinBlockKernel_32f(const float* src, uint32_t n, float* pMin) { *anywhere(pMin) = smallest(src, n); }
+
+// The range must hold the value, and start at a multiple of 16 bytes: up to there it can be read in vectors.
+inline int32_t FindFirstKernel_16s(const int16_t* src, int16_t value) {
+  for (int32_t i = 0;; i += 8) {
+    if (const int found = signBits(load<Shorts>(src + i) == spread(value))) return i + __builtin_ctz(found) / 2;
+  }
+}
+
+}  // namespace kel
