@@ -19,6 +19,8 @@ void MorphBitSpecInit(const uint8_t* members, KelSizeL maskSize, KelPoint anchor
   store(spec, BitMask{copy, maskSize, anchor, copies});
 }
 
+int64_t bitSpecSize(KelSizeL mask) { return 144 + 3 * roundUp(mask.width * mask.height, 16); }
+
 // Callers keep buffers of these sizes, which are far more than the work takes. Small ones come from the number below,
 // which is never less than 272.
 int64_t bitWorkSize(int64_t width, KelSizeL mask) {
@@ -57,20 +59,15 @@ KelResult MorphBitBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, int64_t* pSi
 KelResult keliMorphologyBorderGetSize_1u_C1R(KelSize roiSize, KelSize maskSize, int* pSpecSize, int* pBufferSize) {
   if (!pSpecSize || !pBufferSize) return kelErrNullPtr;
   if (kel::isEmpty(roiSize) || kel::isEmpty(maskSize)) return kelErrSize;
-  const KelSizeL mask{maskSize.width, maskSize.height};
-  const int64_t area = std::min<int64_t>(mask.width * mask.height, INT32_MAX), spec = 144 + 3 * kel::roundUp(area, 16);
-  const int64_t buffer = kel::reportedWorkSize(roiSize.width, mask);
-  if (std::max(spec, buffer) > INT32_MAX) return kelErrSizeTooLarge;
-  *pSpecSize = int(spec);
-  *pBufferSize = int(buffer);
-  return kelOk;
+  const KelSizeL mask = kel::widen(maskSize);
+  return kel::reportSizes(kel::bitSpecSize(mask), kel::reportedWorkSize(roiSize.width, mask), pSpecSize, pBufferSize);
 }
 
 KelResult keliMorphologyBorderInit_1u_C1R(KelSize roiSize, const uint8_t* pMask, KelSize maskSize,
                                           KelMorphBitSpec* pSpec, uint8_t* pBuffer) {
   if (!pMask || !pSpec || !pBuffer) return kelErrNullPtr;
   if (kel::isEmpty(roiSize) || kel::isEmpty(maskSize)) return kelErrSize;
-  const KelSizeL mask{maskSize.width, maskSize.height};
+  const KelSizeL mask = kel::widen(maskSize);
   kel::MorphBitSpecInit(pMask, mask, kel::middle(mask), pSpec);
   return kelOk;
 }

@@ -45,3 +45,23 @@
     return FUNCTION<__VA_ARGS__>({{pSrc, srcStep}, srcBitOffset}, {{pDst, dstStep}, dstBitOffset}, roiSize,           \
                                  borderType, pBorderValue, pSpec, pBuffer);                                           \
   }
+
+// Defines keliNAMEGetSize_8u_C1R, keliNAMEInit_8u_C1R and so on, which call kel::getSize and kel::init of their file.
+#define EXPORT_RECORDS(NAME, SPEC)                  \
+  EXPORT_RECORD(NAME, SPEC, 8u_C1R, kelType8u, 1)   \
+  EXPORT_RECORD(NAME, SPEC, 8u_C3R, kelType8u, 3)   \
+  EXPORT_RECORD(NAME, SPEC, 8u_C4R, kelType8u, 4)   \
+  EXPORT_RECORD(NAME, SPEC, 16u_C1R, kelType16u, 1) \
+  EXPORT_RECORD(NAME, SPEC, 16s_C1R, kelType16s, 1) \
+  EXPORT_RECORD(NAME, SPEC, 32f_C1R, kelType32f, 1) \
+  EXPORT_RECORD(NAME, SPEC, 32f_C3R, kelType32f, 3) \
+  EXPORT_RECORD(NAME, SPEC, 32f_C4R, kelType32f, 4)
+
+#define EXPORT_RECORD(NAME, SPEC, FORM, TYPE, CHANNELS)                                                       \
+  KelResult keli##NAME##GetSize_##FORM(KelSize roiSize, KelSize maskSize, int* pSpecSize, int* pBufferSize) { \
+    return kel::getSize(roiSize, maskSize, TYPE, CHANNELS, pSpecSize, pBufferSize);                           \
+  }                                                                                                           \
+  KelResult keli##NAME##Init_##FORM(KelSize roiSize, const uint8_t* pMask, KelSize maskSize, SPEC* pSpec,     \
+                                    uint8_t* pBuffer) {                                                       \
+    return kel::init(roiSize, pMask, maskSize, pSpec, pBuffer);                                               \
+  }

@@ -12,19 +12,19 @@ namespace kel {
 namespace {
 
 // Both steps, and what they are followed by.
-template <class T, int Channels, class Spec, class Size>
+template <class T, int Channels, class Size, class Spec>
 KelResult dilateMinusErode(Rows<const T> source, Rows<T> destination, Size size, KelBorderKind border, const T* value,
-                           const void* dilated, const void* eroded, uint8_t* buffer, bool raises) {
+                           const Spec* dilated, const Spec* eroded, uint8_t* buffer, bool raises) {
   const int64_t width = int64_t(size.width) * Channels;
   Scratch scratch(buffer);
   const Rows<T> erosion = takeImage<T>(scratch, width, size.height);
   uint8_t* const work = scratch.take<uint8_t>(0);
-  if (const KelResult failed = dilateOrErode<T, Channels, Op::Dilate>(source, destination, size, border, value,
-                                                                      static_cast<const Spec*>(dilated), work)) {
+  if (const KelResult failed =
+          dilateOrErode<T, Channels, Op::Dilate>(source, destination, size, border, value, dilated, work)) {
     return failed;
   }
-  if (const KelResult failed = dilateOrErode<T, Channels, Op::Erode>(source, erosion, size, border, value,
-                                                                     static_cast<const Spec*>(eroded), work)) {
+  if (const KelResult failed =
+          dilateOrErode<T, Channels, Op::Erode>(source, erosion, size, border, value, eroded, work)) {
     return failed;
   }
   writeDifference<T>(destination, erosion, destination, width, size.height, raises);
@@ -34,14 +34,12 @@ KelResult dilateMinusErode(Rows<const T> source, Rows<T> destination, Size size,
 template <class T, int Channels>
 KelResult gradient(Rows<const T> source, Rows<T> destination, KelSize size, KelBorderKind border, const T* value,
                    const KelMorphAdvSpec* spec, uint8_t* buffer) {
-  if (!source || !destination || !spec || !buffer) return kelErrNullPtr;
-  if ((border & 15) == kelBorderConst && !value) return kelErrNullPtr;
-  if (isEmpty(size)) return kelErrSize;
-  if (const KelResult failed = checkSteps(int64_t(size.width) * Channels, source, destination)) return failed;
+  const bool noValue = lacksValue(border, value);
+  if (const KelResult failed = checkPixels<Channels>(source, destination, size, spec, buffer, noValue)) return failed;
   if (!isFilterBorder(border)) return kelErrBorder;
-  const void* const mask = load<MaskPair>(spec).mask;
-  return dilateMinusErode<T, Channels, KelMorphSpec>(source, destination, size, border, value, mask, mask, buffer,
-                                                     std::is_same_v<T, float>);
+  const auto* const mask = load<MaskPair<KelMorphSpec>>(spec).mask;
+  return dilateMinusErode<T, Channels>(source, destination, size, border, value, mask, mask, buffer,
+                                       std::is_same_v<T, float>);
 }
 
 template <class T, int Channels>
@@ -49,16 +47,15 @@ KelResult gradient(Rows<const T> source, Rows<T> destination, KelSizeL size, Kel
                    const KelMorphAdvSpecL* spec, uint8_t* buffer) {
   if (size.height >= INT32_MAX || size.width >= INT32_MAX) return kelErrSizeTooLarge;
   if (!source || !destination || !spec || !buffer) return kelErrNullPtr;
-  // The others leave this to the dilation, which looks at it later.
+  // Some leave the value to their dilation, which looks at it later, and some look at the border first.
   constexpr bool isFloat = std::is_same_v<T, float>, isGray = std::is_same_v<T, uint8_t> && Channels == 1;
-  if (!isFloat && !isGray && (border & 15) == kelBorderConst && !value) return kelErrNullPtr;
   if (isFloat && Channels > 1 && !isLargeBorder(border)) return kelErrBorder;
-  if (isEmpty(size)) return kelErrSize;
-  if (const KelResult failed = checkSteps(size.width * Channels, source, destination)) return failed;
+  const bool noValue = !isFloat && !isGray && lacksValue(border, value);
+  if (const KelResult failed = checkPixels<Channels>(source, destination, size, spec, buffer, noValue)) return failed;
   if (!isLargeBorder(border)) return kelErrBorder;
-  const auto masks = load<MaskPair>(spec);
-  return dilateMinusErode<T, Channels, KelMorphSpecL>(source, destination, size, border & 255, value, masks.mask,
-                                                      masks.second, buffer, false);
+  const auto masks = load<MaskPair<KelMorphSpecL>>(spec);
+  return dilateMinusErode<T, Channels>(source, destination, size, border & 255, value, masks.mask, masks.second, buffer,
+                                       false);
 }
 
 template <class Size, class Spec>
@@ -77,19 +74,23 @@ KelResult gradientOfBits(BitRows<const uint8_t> source, BitRows<uint8_t> destina
   if ((border & 15) == kelBorderMirror) return kelErrBorder;
   if (source.rows.first() == destination.rows.first()) return kelErrInPlace;
 
-  const auto masks = load<MaskPair>(spec);
-  const auto bits = [](const void* mask) {
-    return load<BitMask>(isLarge ? load<KelMorphSpecL>(mask).bits : static_cast<const KelMorphBitSpec*>(mask));
-  };
+  BitMask dilated, eroded;
+  if constexpr (isLarge) {
+    const auto masks = load<MaskPair<KelMorphSpecL>>(spec);
+    dilated = load<BitMask>(load<KelMorphSpecL>(masks.mask).bits);
+    eroded = load<BitMask>(load<KelMorphSpecL>(masks.second).bits);
+  } else {
+    dilated = eroded = load<BitMask>(load<MaskPair<KelMorphBitSpec>>(spec).mask);
+  }
   const KelSizeL region{size.width, size.height};
   const bool isSet = needsValue && *value;
   Scratch scratch(buffer);
   const BitRows<uint8_t> erosion{takeImage<uint8_t>(scratch, bytes, size.height), 0};
   uint8_t* const work = scratch.take<uint8_t>(0);
-  morphBits<Op::Dilate>(source, destination, region, border, isSet, bits(masks.mask), work);
-  morphBits<Op::Erode>(source, erosion, region, border, isSet, bits(isLarge ? masks.second : masks.mask), work);
+  morphBits<Op::Dilate>(source, destination, region, border, isSet, dilated, work);
+  morphBits<Op::Erode>(source, erosion, region, border, isSet, eroded, work);
   for (int64_t y = 0; y < size.height; ++y) {
-    mergeBits(erosion[y], destination[y], size.width, [](auto dilated, auto eroded) { return dilated & ~eroded; });
+    mergeBits(erosion[y], destination[y], size.width, [](auto a, auto b) { return a & ~b; });
   }
   return kelOk;
 }

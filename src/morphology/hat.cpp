@@ -19,7 +19,7 @@ KelResult hat(Rows<const T> source, Rows<T> destination, Size size, KelBorderKin
   }
   // Results are negative where a border or a mode lets the two steps look at different pixels.
   bool raises = std::is_same_v<T, float>;
-  if (isLarge<Size>) raises = std::is_signed_v<T> && !load<MaskPair>(spec).keepsNegative;
+  if (isLarge<Size>) raises = std::is_signed_v<T> && !load<MaskPair<void>>(spec).keepsNegative;
   const Rows<const T> found = destination;
   const int64_t width = int64_t(size.width) * Channels;
   if (first == Op::Erode)

@@ -5,6 +5,7 @@
 #include "core/scratch.h"
 #include "core/simd.h"
 #include "morphology/bit_mask.h"
+#include "morphology/exports.h"
 
 namespace kel {
 
@@ -49,7 +50,7 @@ MorphSizes MorphologyBorderGetSizeByType(KelSizeL roiSize, KelSizeL maskSize, Ke
   const Wide edgePixels = std::max(3 * (maskHeight / 2) * (width + maskWidth - 1),  //
                                    3 * (maskWidth / 2) * (height + maskHeight - 1));
   const Wide pixels = maskWidth >= width || maskHeight >= height ? allPixels : edgePixels;
-  return {limited(recordSize(maskSize) + 136), limited(rows + rounded(pixels * pixelSize) + 64)};
+  return {recordSize(maskSize) + 136, rows + rounded(pixels * pixelSize) + 64};
 }
 
 // --- 64-bit sizes: a record for pixels, one for bits, and before them where they are ---
@@ -66,10 +67,7 @@ void MorphSpecInit_L(const uint8_t* members, KelSizeL maskSize, KelMorphSpecL* s
 KelResult MorphSpecSize_L(KelSizeL roiSize, KelSizeL maskSize, int64_t* pSize) {
   int64_t bits;
   if (const KelResult failed = MorphBitBufferSize_L(roiSize, maskSize, &bits)) return failed;
-  const int64_t size = limited(recordSize(maskSize) + 160 + bits + int64_t(sizeof(KelMorphSpecL)));
-  if (size == INT64_MAX) return kelErrSizeTooLarge;
-  *pSize = size;
-  return kelOk;
+  return reportSize(recordSize(maskSize) + 160 + bits + Wide(sizeof(KelMorphSpecL)), pSize);
 }
 
 // --- Checks ---
@@ -80,10 +78,7 @@ KelResult getSize(KelSize roiSize, KelSize maskSize, KelDataKind type, int chann
   if (!pSpecSize || !pBufferSize) return kelErrNullPtr;
   if (isEmpty(roiSize) || isEmpty(maskSize)) return kelErrSize;
   const MorphSizes sizes = MorphologyBorderGetSizeByType(widen(roiSize), widen(maskSize), type, channels);
-  if (std::max(sizes.spec, sizes.buffer) > INT32_MAX) return kelErrSizeTooLarge;
-  *pSpecSize = int(sizes.spec);
-  *pBufferSize = int(sizes.buffer);
-  return kelOk;
+  return reportSizes(sizes.spec, sizes.buffer, pSpecSize, pBufferSize);
 }
 
 KelResult init(KelSize roiSize, const uint8_t* pMask, KelSize maskSize, KelMorphSpec* pSpec, const uint8_t* pBuffer) {
@@ -109,11 +104,8 @@ KelResult keliErodeGetBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, KelDataK
   if (!kel::isChannelCount(numChannels)) return kelErrNumChannels;
   int64_t bits;
   if (const KelResult failed = kel::MorphBitBufferSize_L(roiSize, maskSize, &bits)) return failed;
-  const int64_t size =
-      std::max(kel::MorphologyBorderGetSizeByType(roiSize, maskSize, dataType, numChannels).buffer, bits);
-  if (size == INT64_MAX) return kelErrSizeTooLarge;
-  *pBufferSize = size;
-  return kelOk;
+  const auto sizes = kel::MorphologyBorderGetSizeByType(roiSize, maskSize, dataType, numChannels);
+  return kel::reportSize(std::max<kel::Wide>(sizes.buffer, bits), pBufferSize);
 }
 KelResult keliDilateGetBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, KelDataKind dataType, int numChannels,
                                     int64_t* pBufferSize) {
@@ -142,19 +134,4 @@ KelResult keliDilateInit_L(KelSizeL roiSize, const uint8_t* pMask, KelSizeL mask
   return keliErodeInit_L(roiSize, pMask, maskSize, pSpec);
 }
 
-#define GET_SIZE_AND_INIT(FORM, TYPE, CHANNELS)                                                                       \
-  KelResult keliMorphologyBorderGetSize_##FORM(KelSize roiSize, KelSize maskSize, int* pSpecSize, int* pBufferSize) { \
-    return kel::getSize(roiSize, maskSize, TYPE, CHANNELS, pSpecSize, pBufferSize);                                   \
-  }                                                                                                                   \
-  KelResult keliMorphologyBorderInit_##FORM(KelSize roiSize, const uint8_t* pMask, KelSize maskSize,                  \
-                                            KelMorphSpec* pSpec, uint8_t* pBuffer) {                                  \
-    return kel::init(roiSize, pMask, maskSize, pSpec, pBuffer);                                                       \
-  }
-GET_SIZE_AND_INIT(8u_C1R, kelType8u, 1)
-GET_SIZE_AND_INIT(8u_C3R, kelType8u, 3)
-GET_SIZE_AND_INIT(8u_C4R, kelType8u, 4)
-GET_SIZE_AND_INIT(16u_C1R, kelType16u, 1)
-GET_SIZE_AND_INIT(16s_C1R, kelType16s, 1)
-GET_SIZE_AND_INIT(32f_C1R, kelType32f, 1)
-GET_SIZE_AND_INIT(32f_C3R, kelType32f, 3)
-GET_SIZE_AND_INIT(32f_C4R, kelType32f, 4)
+EXPORT_RECORDS(MorphologyBorder, KelMorphSpec)

@@ -23,19 +23,15 @@ struct MorphMask {
 // turned by 180 degrees, so that its middle stays the same pixel.
 void MorphologyBorderSpecInit(const uint8_t* members, KelSizeL maskSize, KelMorphSpec* spec, bool turned = false);
 
-// The sizes of a record and of the engine's work buffer. INT64_MAX stands for more.
+// The sizes of a record and of the engine's work buffer.
 struct MorphSizes {
-  int64_t spec, buffer;
+  Wide spec, buffer;
 };
 MorphSizes MorphologyBorderGetSizeByType(KelSizeL roiSize, KelSizeL maskSize, KelDataKind type, int channels);
 
 // The same for the 64-bit interface, whose records also hold the mask for images of bits.
 void MorphSpecInit_L(const uint8_t* members, KelSizeL maskSize, KelMorphSpecL* spec, bool turned = false);
 KelResult MorphSpecSize_L(KelSizeL roiSize, KelSizeL maskSize, int64_t* pSize);
-
-// Areas and their sums may not fit into 64 bits.
-using Wide = __int128;
-inline int64_t limited(Wide bytes) { return int64_t(bytes > INT64_MAX ? INT64_MAX : bytes); }
 
 inline int elementSize(KelDataKind type) {
   return type == kelType32f ? 4 : type == kelType16u || type == kelType16s ? 2 : 1;
@@ -44,6 +40,5 @@ inline bool isMorphologyType(KelDataKind type) {
   return type == kelType1u || type == kelType8u || type == kelType16u || type == kelType16s || type == kelType32f;
 }
 inline bool isChannelCount(int channels) { return channels == 1 || channels == 3 || channels == 4; }
-inline KelSizeL widen(KelSize size) { return {size.width, size.height}; }
 
 }  // namespace kel

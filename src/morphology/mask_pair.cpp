@@ -5,6 +5,7 @@
 #include "core/scratch.h"
 #include "core/simd.h"
 #include "morphology/bit_mask.h"
+#include "morphology/exports.h"
 #include "morphology/mask.h"
 
 namespace kel {
@@ -19,70 +20,68 @@ KelSizeL enlarged(KelSizeL size, KelSizeL mask, int times) {
 }
 
 // The record holds two masks of `specSize` bytes and the turned members. Calls build(members, spec, turned) for both.
-template <class Build>
-void initPair(const uint8_t* members, KelSizeL maskSize, int64_t specSize, void* pSpec, Build build) {
+template <class Spec, class Build>
+KelResult buildPair(const uint8_t* members, KelSizeL maskSize, int64_t specSize, void* pSpec, Build build) {
   char* const mask = static_cast<char*>(pSpec) + kHead;
-  char* const second = mask + specSize;
-  const int64_t count = maskSize.width * maskSize.height;
-  auto* const turnedMembers = reinterpret_cast<uint8_t*>(second + specSize);
-  build(members, mask, false);
-  std::reverse_copy(members, members + count, turnedMembers);
-  build(turnedMembers, second, true);
-  store(pSpec, MaskPair{mask, second, second, 0});
-}
-
-KelResult report(Wide specSize, Wide bufferSize, int* pSpecSize, int* pBufferSize) {
-  if (std::max(specSize, bufferSize) > INT32_MAX) return kelErrSizeTooLarge;
-  *pSpecSize = int(specSize);
-  *pBufferSize = int(bufferSize);
+  char* const turned = mask + specSize;
+  auto* const turnedMembers = reinterpret_cast<uint8_t*>(turned + specSize);
+  std::reverse_copy(members, members + maskSize.width * maskSize.height, turnedMembers);
+  const MaskPair<Spec> pair{reinterpret_cast<Spec*>(mask), reinterpret_cast<Spec*>(turned),
+                            reinterpret_cast<Spec*>(turned), 0};
+  build(members, reinterpret_cast<Spec*>(mask), false);
+  build(turnedMembers, reinterpret_cast<Spec*>(turned), true);
+  store(pSpec, pair);
   return kelOk;
 }
+Wide pairSize(KelSizeL mask, Wide specSize) { return Wide(mask.width | 1) * (mask.height | 1) + 2 * specSize + kHead; }
 
 // An image between the two steps, with rows of a multiple of 32 bytes, and the work buffers of both.
-Wide bufferSize(KelSizeL image, int pixelSize, int64_t workSize) {
-  return (Wide(image.width) * pixelSize + 31) / 32 * 32 * image.height + 2 * Wide(workSize);
+Wide bufferSize(KelSizeL image, int pixelSize, Wide workSize) {
+  return (Wide(image.width) * pixelSize + 31) / 32 * 32 * image.height + 2 * workSize;
 }
-Wide pairSize(KelSizeL mask, Wide specSize) { return Wide(mask.width | 1) * (mask.height | 1) + 2 * specSize + kHead; }
 
 KelResult getSize(KelSize roiSize, KelSize maskSize, KelDataKind type, int channels, int* pSpecSize, int* pBufferSize) {
   if (!pSpecSize || !pBufferSize) return kelErrNullPtr;
   if (isEmpty(roiSize) || isEmpty(maskSize)) return kelErrSize;
   const KelSizeL roi = widen(roiSize), mask = widen(maskSize);
-  MorphSizes sizes;
+  MorphSizes sizes = MorphologyBorderGetSizeByType(roi, mask, type, channels);
   if (type == kelType1u) {
     int spec, buffer;
     if (const KelResult failed = keliMorphologyBorderGetSize_1u_C1R(roiSize, maskSize, &spec, &buffer)) return failed;
     sizes = {spec, buffer};
-  } else {
-    sizes = MorphologyBorderGetSizeByType(roi, mask, type, channels);
   }
-  return report(pairSize(mask, sizes.spec),
-                bufferSize(enlarged(roi, mask, 1), elementSize(type) * channels, sizes.buffer), pSpecSize, pBufferSize);
+  const Wide buffer = bufferSize(enlarged(roi, mask, 1), elementSize(type) * channels, sizes.buffer);
+  return reportSizes(pairSize(mask, sizes.spec), buffer, pSpecSize, pBufferSize);
 }
 
-KelResult init(KelSize roiSize, const uint8_t* pMask, KelSize maskSize, KelDataKind type, KelMorphAdvSpec* pSpec,
-               const uint8_t* pBuffer) {
+KelResult checkInit(KelSize roiSize, const uint8_t* pMask, KelSize maskSize, const void* pSpec, const void* pBuffer) {
   if (!pMask || !pSpec || !pBuffer) return kelErrNullPtr;
-  if (isEmpty(roiSize) || isEmpty(maskSize)) return kelErrSize;
-  const KelSizeL mask = widen(maskSize);
-  if (type == kelType1u) {
-    const int64_t specSize = 144 + 3 * roundUp(mask.width * mask.height, 16);
-    initPair(pMask, mask, specSize, pSpec, [&](const uint8_t* members, void* spec, bool turned) {
-      MorphBitSpecInit(members, mask, middle(mask, turned), static_cast<KelMorphBitSpec*>(spec));
-    });
-  } else {
-    const int64_t specSize = MorphologyBorderGetSizeByType({1, 1}, mask, type, 1).spec;
-    initPair(pMask, mask, specSize, pSpec, [&](const uint8_t* members, void* spec, bool turned) {
-      MorphologyBorderSpecInit(members, mask, static_cast<KelMorphSpec*>(spec), turned);
-    });
-  }
-  return kelOk;
+  return isEmpty(roiSize) || isEmpty(maskSize) ? kelErrSize : kelOk;
+}
+
+KelResult init(KelSize roiSize, const uint8_t* pMask, KelSize maskSize, KelMorphAdvSpec* pSpec,
+               const uint8_t* pBuffer) {
+  if (const KelResult failed = checkInit(roiSize, pMask, maskSize, pSpec, pBuffer)) return failed;
+  const KelSizeL size = widen(maskSize);
+  const auto specSize = int64_t(MorphologyBorderGetSizeByType(widen(roiSize), size, kelType8u, 1).spec);
+  return buildPair<KelMorphSpec>(pMask, size, specSize, pSpec, [&](auto* members, auto* spec, bool turned) {
+    MorphologyBorderSpecInit(members, size, spec, turned);
+  });
+}
+
+KelResult initBits(KelSize roiSize, const uint8_t* pMask, KelSize maskSize, KelMorphAdvSpec* pSpec,
+                   const uint8_t* pBuffer) {
+  if (const KelResult failed = checkInit(roiSize, pMask, maskSize, pSpec, pBuffer)) return failed;
+  const KelSizeL size = widen(maskSize);
+  return buildPair<KelMorphBitSpec>(pMask, size, bitSpecSize(size), pSpec, [&](auto* members, auto* spec, bool turned) {
+    MorphBitSpecInit(members, size, middle(size, turned), spec);
+  });
 }
 
 template <class Spec> KelResult setMode(uint32_t mode, Spec* pSpec) {
   if (!pSpec) return kelErrNullPtr;
   if (mode > 5 || (mode & 2)) return kelErrMode;
-  auto pair = load<MaskPair>(pSpec);
+  auto pair = load<MaskPair<void>>(pSpec);
   pair.second = mode & kelMorphModeSameMask ? pair.mask : pair.turned;
   pair.keepsNegative = (mode & kelMorphModeSkipClamp) != 0;
   store(pSpec, pair);
@@ -118,11 +117,8 @@ KelResult keliMorphGetBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, KelDataK
     keliErodeGetBufferSize_L(kel::enlarged(roiSize, maskSize, times), maskSize, dataType, numChannels, &more);
     workSize = std::max(workSize, more);
   }
-  const kel::Wide size =
-      kel::bufferSize(kel::enlarged(roiSize, maskSize, 2), kel::elementSize(dataType) * numChannels, workSize);
-  if (size > INT64_MAX) return kelErrSizeTooLarge;
-  *pBufferSize = int64_t(size);
-  return kelOk;
+  const int pixelSize = kel::elementSize(dataType) * numChannels;
+  return kel::reportSize(kel::bufferSize(kel::enlarged(roiSize, maskSize, 2), pixelSize, workSize), pBufferSize);
 }
 
 KelResult keliMorphGetSpecSize_L(KelSizeL roiSize, KelSizeL maskSize, KelDataKind dataType, int numChannels,
@@ -134,10 +130,7 @@ KelResult keliMorphGetSpecSize_L(KelSizeL roiSize, KelSizeL maskSize, KelDataKin
           keliErodeGetSpecSize_L(kel::enlarged(roiSize, maskSize, 2), kel::odd(maskSize), &specSize)) {
     return failed;
   }
-  const kel::Wide size = kel::pairSize(maskSize, specSize);
-  if (size > INT64_MAX) return kelErrSizeTooLarge;
-  *pSpecSize = int64_t(size);
-  return kelOk;
+  return kel::reportSize(kel::pairSize(maskSize, specSize), pSpecSize);
 }
 
 KelResult keliMorphInit_L(KelSizeL roiSize, const uint8_t* pMask, KelSizeL maskSize, KelDataKind dataType,
@@ -151,26 +144,17 @@ KelResult keliMorphInit_L(KelSizeL roiSize, const uint8_t* pMask, KelSizeL maskS
           keliErodeGetSpecSize_L(kel::enlarged(roiSize, maskSize, 2), kel::odd(maskSize), &specSize)) {
     return failed;
   }
-  kel::initPair(pMask, maskSize, specSize, pSpec, [&](const uint8_t* members, void* spec, bool turned) {
-    kel::MorphSpecInit_L(members, maskSize, static_cast<KelMorphSpecL*>(spec), turned);
+  return kel::buildPair<KelMorphSpecL>(pMask, maskSize, specSize, pSpec, [&](auto* members, auto* spec, bool turned) {
+    kel::MorphSpecInit_L(members, maskSize, spec, turned);
   });
-  return kelOk;
 }
 
-#define GET_SIZE_AND_INIT(FORM, TYPE, CHANNELS)                                                                      \
-  KelResult keliMorphAdvGetSize_##FORM(KelSize roiSize, KelSize maskSize, int* pSpecSize, int* pBufferSize) {        \
-    return kel::getSize(roiSize, maskSize, TYPE, CHANNELS, pSpecSize, pBufferSize);                                  \
-  }                                                                                                                  \
-  KelResult keliMorphAdvInit_##FORM(KelSize roiSize, const uint8_t* pMask, KelSize maskSize, KelMorphAdvSpec* pSpec, \
-                                    uint8_t* pBuffer) {                                                              \
-    return kel::init(roiSize, pMask, maskSize, TYPE, pSpec, pBuffer);                                                \
-  }
-GET_SIZE_AND_INIT(1u_C1R, kelType1u, 1)
-GET_SIZE_AND_INIT(8u_C1R, kelType8u, 1)
-GET_SIZE_AND_INIT(8u_C3R, kelType8u, 3)
-GET_SIZE_AND_INIT(8u_C4R, kelType8u, 4)
-GET_SIZE_AND_INIT(16u_C1R, kelType16u, 1)
-GET_SIZE_AND_INIT(16s_C1R, kelType16s, 1)
-GET_SIZE_AND_INIT(32f_C1R, kelType32f, 1)
-GET_SIZE_AND_INIT(32f_C3R, kelType32f, 3)
-GET_SIZE_AND_INIT(32f_C4R, kelType32f, 4)
+EXPORT_RECORDS(MorphAdv, KelMorphAdvSpec)
+
+KelResult keliMorphAdvGetSize_1u_C1R(KelSize roiSize, KelSize maskSize, int* pSpecSize, int* pBufferSize) {
+  return kel::getSize(roiSize, maskSize, kelType1u, 1, pSpecSize, pBufferSize);
+}
+KelResult keliMorphAdvInit_1u_C1R(KelSize roiSize, const uint8_t* pMask, KelSize maskSize, KelMorphAdvSpec* pSpec,
+                                  uint8_t* pBuffer) {
+  return kel::initBits(roiSize, pMask, maskSize, pSpec, pBuffer);
+}
