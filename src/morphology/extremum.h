@@ -156,6 +156,7 @@ template <class T, Op op, int Distance, int Times> void doubleWindows(Anywhere<T
   using V = Lanes<T>;
   constexpr int lanes = laneCount<T>;
   V next[Times] = {};
+#pragma GCC unroll 2  // spares copies between registers
   for (int64_t x = (length - 1) / lanes * lanes; x >= 0; x -= lanes) {
     V v = load<V>(row + x);
     const auto widen = [&]<int step>(std::integral_constant<int, step>) {
@@ -163,10 +164,27 @@ template <class T, Op op, int Distance, int Times> void doubleWindows(Anywhere<T
       next[step] = v;
       v = wider;
     };
-    [&]<int... steps>(std::integer_sequence<int, steps...>) { (widen(std::integral_constant<int, steps>()), ...); }
-    (std::make_integer_sequence<int, Times>());
+    widen(std::integral_constant<int, 0>());
+    if constexpr (Times > 1) widen(std::integral_constant<int, 1>());
+    if constexpr (Times > 2) widen(std::integral_constant<int, 2>());
+    if constexpr (Times > 3) widen(std::integral_constant<int, 3>());
     store(row + x, v);
   }
+}
+
+// Does so as often as vectors allow and windows of this width need; says how many elements they cover then.
+template <class T, Op op, int Distance> int widenWindows(Anywhere<T>* row, int64_t length, int64_t width) {
+  const auto widen = [&]<int times>(std::integral_constant<int, times>) {
+    if constexpr (Distance << (times - 1) <= laneCount<T>) {
+      if (width < 1 << times) return false;
+      doubleWindows<T, op, Distance, times>(row, length);
+      return true;
+    }
+    return false;
+  };
+  if (widen(std::integral_constant<int, 4>())) return 16;
+  if (widen(std::integral_constant<int, 3>())) return 8;
+  return widen(std::integral_constant<int, 2>()) ? 4 : 1;
 }
 
 }  // namespace kel

@@ -142,18 +142,9 @@ template <class T, int Channels, Op op> class Filter {
 
   // Windows along a row of extrema, which is overwritten: first they double, then a few of them cover the whole width.
   void writeWindows(Row row, int64_t width, Row out) const {
-    int64_t length = (size_.width + width - 1) * Channels, covered = 1;
-    if constexpr (std::is_integral_v<T>) {
-      const int times =
-          std::min<int>(std::bit_width(uint64_t(width)) - 1, std::bit_width(unsigned(laneCount<T> / Channels)));
-      if (times == 2) doubleWindows<T, op, Channels, 2>(row, length);
-      if (times == 3) doubleWindows<T, op, Channels, 3>(row, length);
-      if constexpr (Channels == 1) {
-        if (times > 3) doubleWindows<T, op, 1, 4>(row, length);
-      }
-      if (times > 1) covered = 1 << std::min(times, 4);
-      length -= (covered - 1) * Channels;
-    }
+    int64_t length = (size_.width + width - 1) * Channels;
+    int64_t covered = widenWindows<T, op, Channels>(row, length, width);
+    length -= (covered - 1) * Channels;
     for (; width > 5 * covered; covered *= 5) {
       length -= 4 * covered * Channels;
       Extremum wider(row, length);
