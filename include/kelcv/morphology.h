@@ -16,10 +16,10 @@ extern "C" {
 
    First ask for the sizes of the record and of the work buffer, then build the record from a mask; after that it
    serves any number of calls, for images of any type. The buffer must be as large as the query for the image's type
-   says, for a region at least as large. Pixels beyond the region repeat the edge (kelBorderReplicate), mirror
-   the region (kelBorderMirror), are borderValue (kelBorderConst), never win (kelBorderDefault), or are read from
-   memory, as far as the mask reaches. A mask without members copies the image, every other one needs a destination
-   apart from the source. */
+   says, for the region or a larger one; initialisers want one too, but leave it alone. Pixels beyond the region repeat
+   its edge (kelBorderReplicate), mirror it (kelBorderMirror), are borderValue (kelBorderConst), never win
+   (kelBorderDefault), or are read from memory, as far as the mask reaches. A mask without members copies the image;
+   every other one needs a destination apart from the source. */
 
 /* A mask ready for use. It points into itself: don't move it. */
 typedef struct KelMorphSpec KelMorphSpec;
@@ -204,14 +204,13 @@ KELCV_API KelResult keliErode_1u_C1R_L(const uint8_t* pSrc, int64_t srcStep, int
 /* --- Opening, closing, top-hat, black-hat and gradient ---
 
    Opening is an erosion followed by a dilation: it removes what is bright and smaller than the mask. Closing is the
-   reverse and fills what is dark. The top-hat is what an opening removes, the black-hat what a closing fills, and the
-   gradient the difference of dilation and erosion. The second step uses the mask turned by 180 degrees, so that things
-   stay where they are. Negative differences become 0, except those of 16-bit signed images.
+   reverse and fills what is dark. Their second step uses the mask turned by 180 degrees, so that things stay where they
+   are. The top-hat is what an opening removes, the black-hat what a closing fills, and the gradient the difference of
+   dilation and erosion. Negative differences become 0, except those of signed 16-bit images.
 
-   Records and buffers come from the functions for the image's type. Pixels beyond the region are those of dilation and
-   erosion; only gradients refuse kelBorderDefault. Where sides are read from memory, the second step sees what the
-   first one made of the region alone, with the same border or, if there is none, with kelBorderDefault. Opening and
-   closing may write over their source. */
+   Records and buffers come from the functions for the image's type. Borders are those of dilation and erosion, but
+   gradients refuse kelBorderDefault. Sides in memory are for the first step; the second one makes them, with
+   kelBorderDefault if the border word has no kind. Opening and closing may write over their source. */
 
 /* A mask and the same mask turned, ready for use. It points into itself: don't move it. */
 typedef struct KelMorphAdvSpec KelMorphAdvSpec;
@@ -408,10 +407,11 @@ KELCV_API KelResult keliMorphGradientBorder_1u_C1R(const uint8_t* pSrc, int srcS
 
 /* --- The same for sizes of 64 bits ---
 
-   One record serves images of any type. Where sides are read from memory, the second step sees there what the first
-   one made of the pixels beyond: on these sides the result is that of the larger image. Only the dilation of a gradient
-   uses the mask as it is, and its results may be negative. */
+   One record serves images of any type. Where sides lie in memory, the result is that of the larger image: the mask
+   looks there twice as far. Gradients accept kelBorderDefault, erode with the turned mask, and keep negative results of
+   signed 16-bit and float images. */
 
+/* A mask and the same mask turned, ready for use. It points into itself: don't move it. */
 typedef struct KelMorphAdvSpecL KelMorphAdvSpecL;
 
 KELCV_API KelResult keliMorphGetSpecSize_L(KelSizeL roiSize, KelSizeL maskSize, KelDataKind dataType, int numChannels,
