@@ -17,5 +17,6 @@
 #include "kelcv/pyramids.h"
 #include "kelcv/sampling.h"
 #include "kelcv/statistics.h"
+#include "kelcv/tracking.h"
 
 #endif
