@@ -16,6 +16,8 @@
 #include "kelcv/filters.h"
 #include "kelcv/morphology.h"
 #include "kelcv/pyramids.h"
+#include "kelcv/sampling.h"
 #include "kelcv/statistics.h"
+#include "kelcv/tracking.h"
 
 #endif

@@ -1,7 +1,7 @@
 // Frames gathered in an image of floats: their sum, the sum of their squares or products, or their
 // running average; everywhere or where a mask is set.
 #include "core/check.h"
-#include "core/simd.h"
+#include "core/floats.h"
 #include "kelcv/analysis.h"
 
 namespace kel {
@@ -14,10 +14,6 @@ constexpr auto addProduct = [](auto old, auto a, auto b) { return old + a * b; }
 auto approach(float alpha) {
   return [alpha](auto old, auto s) { return (s - old) * alpha + old; };
 }
-
-Floats fourFloats(const uint8_t* p) { return toFloats(lowInts(load4Bytes<Bytes>(p))); }
-Floats fourFloats(const Anywhere<const uint16_t>* p) { return toFloats(lowInts(load8Bytes<Words>(p))); }
-Floats fourFloats(const Anywhere<const float>* p) { return load<Floats>(p); }
 
 template <bool Masked, class Update, class... Source>
 void updateRow(Update update, const Anywhere<const float>* old, const uint8_t* mask, Anywhere<float>* out,

@@ -3,7 +3,7 @@
 
 #include "kelcv.h"
 #include "morphology/bit_image.h"
-#include "morphology/morphology.h"
+#include "morphology/bit_mask.h"
 #include "support/border.h"
 
 namespace kel {
@@ -151,6 +151,12 @@ TEST(Bits, SizesStayWhatTheyWere) {
   EXPECT_EQ(kelErrNullPtr, keliMorphologyBorderGetSize_1u_C1R({8, 8}, {3, 0}, &spec, nullptr));
   EXPECT_EQ(7, spec);
   EXPECT_EQ(7, buffer);
+
+  int64_t size = 7;
+  EXPECT_EQ(kelErrSize, MorphBitBufferSize_L({8, 8}, {(int64_t(1) << 32) + 3, 3}, &size));
+  EXPECT_EQ(7, size);
+  EXPECT_EQ(kelOk, MorphBitBufferSize_L({64, 64}, {3, 3}, &size));
+  EXPECT_EQ(1648, size);
 }
 
 TEST(Bits, RefuseWhatTheyCannotDo) {
