@@ -1,0 +1,49 @@
+/* Edges and straight lines. */
+#ifndef KELCV_FEATURES_H
+#define KELCV_FEATURES_H
+
+#include "kelcv/types.h"
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+/* --- Edges, after Canny ---
+
+   Images of 255 on edges and 0 elsewhere. An edge is a ridge of the gradient's length: thin, longer than
+   highThreshold in one place at least, and longer than lowThreshold all along. Smooth noisy images before. */
+
+/* Finds the edges of an image, with derivatives of its own: Sobel 3x3 or 5x5, or Scharr 3x3. Borders are
+   kelBorderReplicate or kelBorderConst, with any sides in memory, or kelBorderInMem. The result may overwrite
+   the source. */
+KELCV_API KelResult keliCannyBorder_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
+                                           KelSize roiSize, KelDiffFilterType filterType, KelMaskCode mask,
+                                           KelBorderKind borderType, uint8_t borderValue, float lowThreshold,
+                                           float highThreshold, KelGradientNorm norm, uint8_t* pBuffer);
+KELCV_API KelResult keliCannyBorderGetSize(KelSize roiSize, KelDiffFilterType filterType, KelMaskCode mask, int unused,
+                                           int32_t* pBufferSize);
+
+/* Finds the edges of an image of which you have the derivatives. The norm is kelGradientNormL1 where no other
+   is given. The size queries serve both types. */
+KELCV_API KelResult keliCanny_16s8u_C1R(const int16_t* pSrcDx, int srcDxStep, const int16_t* pSrcDy, int srcDyStep,
+                                        uint8_t* pDst, int dstStep, KelSize roiSize, float lowThreshold,
+                                        float highThreshold, uint8_t* pBuffer);
+KELCV_API KelResult keliCanny_32f8u_C1R(const float* pSrcDx, int srcDxStep, const float* pSrcDy, int srcDyStep,
+                                        uint8_t* pDst, int dstStep, KelSize roiSize, float lowThreshold,
+                                        float highThreshold, uint8_t* pBuffer);
+KELCV_API KelResult keliCannyGetSize(KelSize roiSize, int32_t* pBufferSize);
+KELCV_API KelResult keliCanny_16s8u_C1R_L(const int16_t* pSrcDx, int64_t srcDxStep, const int16_t* pSrcDy,
+                                          int64_t srcDyStep, uint8_t* pDst, int64_t dstStep, KelSizeL roiSize,
+                                          float lowThreshold, float highThreshold, KelGradientNorm norm,
+                                          uint8_t* pBuffer);
+KELCV_API KelResult keliCanny_32f8u_C1R_L(const float* pSrcDx, int64_t srcDxStep, const float* pSrcDy,
+                                          int64_t srcDyStep, uint8_t* pDst, int64_t dstStep, KelSizeL roiSize,
+                                          float lowThreshold, float highThreshold, KelGradientNorm norm,
+                                          uint8_t* pBuffer);
+KELCV_API KelResult keliCannyGetSize_L(KelSizeL roiSize, int64_t* pBufferSize);
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif
