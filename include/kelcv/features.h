@@ -42,6 +42,29 @@ KELCV_API KelResult keliCanny_32f8u_C1R_L(const float* pSrcDx, int64_t srcDxStep
                                           uint8_t* pBuffer);
 KELCV_API KelResult keliCannyGetSize_L(KelSizeL roiSize, int64_t* pBufferSize);
 
+/* --- Lines, after Hough ---
+
+   A line is the distance rho from the first pixel and the angle theta of the way there: all (x, y) where
+   x * cos(theta) + y * sin(theta) = rho. Every pixel that is not 0, of an edge image for instance, votes for the
+   lines through it. delta is the distance between two lines that are told apart: one pixel and one degree
+   (in radians) suit most images. */
+
+/* Finds up to maxLineCount lines with more than `threshold` votes, and more than lines nearby. The one with most
+   votes comes first. Returns kelWarnOutputFull if there were more of them. */
+KELCV_API KelResult keliHoughLine_8u32f_C1R(const uint8_t* pSrc, int srcStep, KelSize roiSize, KelPointPolar delta,
+                                            int threshold, KelPointPolar* pLine, int maxLineCount, int32_t* pLineCount,
+                                            uint8_t* pBuffer);
+
+/* The same for lines from dstRoi[0] to dstRoi[1]. Angles there are put between 0 and pi. */
+KELCV_API KelResult keliHoughLine_Region_8u32f_C1R(const uint8_t* pSrc, int srcStep, KelSize roiSize,
+                                                   KelPointPolar* pLine, KelPointPolar dstRoi[2], int maxLineCount,
+                                                   int32_t* pLineCount, KelPointPolar delta, int threshold,
+                                                   uint8_t* pBuffer);
+
+/* The size of the buffer of both. Returns kelWarnSizeOverflow if that is 2 GiB or more, which is too large. */
+KELCV_API KelResult keliHoughLineGetSize_8u_C1R(KelSize roiSize, KelPointPolar delta, int maxLineCount,
+                                                int32_t* pBufSize);
+
 #ifdef __cplusplus
 }
 #endif
