@@ -65,6 +65,32 @@ KELCV_API KelResult keliHoughLine_Region_8u32f_C1R(const uint8_t* pSrc, int srcS
 KELCV_API KelResult keliHoughLineGetSize_8u_C1R(KelSize roiSize, KelPointPolar delta, int maxLineCount,
                                                 int32_t* pBufSize);
 
+/* --- Line segments, after Hough ---
+
+   Points vote in random order, though in the same one every time. A line with `threshold` votes is followed
+   both ways over gaps of up to lineGap pixels, and is a segment if it extends lineLength pixels in x or y. */
+
+typedef struct KelLineSegment {
+  int32_t x1, y1, x2, y2;
+} KelLineSegment;
+
+/* The directions of the lines, for any number of images; it may be moved and copied. */
+typedef struct KelHoughProbLineSpec KelHoughProbLineSpec;
+
+/* Finds up to maxLineCount segments. Returns kelWarnOutputFull as soon as there is one more. */
+KELCV_API KelResult keliHoughProbLine_8u32f_C1R(const uint8_t* pSrc, int srcStep, KelSize roiSize, int threshold,
+                                                int lineLength, int lineGap, KelLineSegment* pLine, int maxLineCount,
+                                                int32_t* pLineCount, uint8_t* pBuffer,
+                                                const KelHoughProbLineSpec* pSpec);
+
+/* Makes a spec for lines that are `delta` apart. The hint is of no consequence. */
+KELCV_API KelResult keliHoughProbLineInit_8u32f_C1R(KelSize roiSize, KelPointPolar delta, int hint,
+                                                    KelHoughProbLineSpec* pSpec);
+
+/* The sizes of a spec and of a buffer. Returns kelWarnSizeOverflow if one is 2 GiB or more, which is too large. */
+KELCV_API KelResult keliHoughProbLineGetSize_8u_C1R(KelSize roiSize, KelPointPolar delta, int32_t* pSpecSize,
+                                                    int32_t* pBufSize);
+
 #ifdef __cplusplus
 }
 #endif

@@ -70,3 +70,12 @@ static Group hough = Group("lines")
                               })
                          .add("plain loops, votes only", plain)
                          .add("counters only", [] { counters.run(); });
+
+// --- Segments ---
+
+static KelHoughProbLineSpec* const spec = static_cast<KelHoughProbLineSpec*>(std::malloc(1 << 12));
+static KelLineSegment found[1000];
+static const KelResult ready = keliHoughProbLineInit_8u32f_C1R(edges.size(), step, 0, spec);
+static Group segments = Group("segments").add("kelcv", [] {
+  keliHoughProbLine_8u32f_C1R(edges.data(), edges.step, edges.size(), 50, 50, 3, found, 1000, &count, buffer, spec);
+});
