@@ -4,12 +4,15 @@
 
 namespace kel {
 
+// 32768 for -32768.
+static Words absolute(Shorts v) { return (Words)maximum(v, (Shorts)-(Words)v); }
+
 void addLengths(Gradients<int16_t> gradients, int64_t width, int32_t limit, int32_t* lengths) {
   const auto [dx, dy] = gradients;
   int64_t x = 0;
   for (; x + 8 <= width; x += 8) {
     const auto a = load<Shorts>(dx + x), b = load<Shorts>(dy + x);
-    const auto across = (Words)maximum(a, -a), down = (Words)maximum(b, -b);
+    const Words across = absolute(a), down = absolute(b);
     const Words sum = minimum(across, ~down) + down;  // saturated
     const Ints first = lowInts(sum), second = highInts(sum);
     store(lengths + x, first & (first > limit));
@@ -76,7 +79,7 @@ void EdgeMap::follow(uint8_t* edge) const {
 void EdgeMap::finish(Rows<uint8_t> out) const {
   // Edges beside a candidate, sixteen cells at a time, whatever row they are in.
   uint8_t* const end = cells_ + step_ * (height_ + 1);
-  for (uint8_t* cell = cells_ + step_; cell < end; cell += 16) {
+  for (uint8_t* cell = cells_ + step_ + 1; cell < end; cell += 16) {
     const Bytes edges = load<Bytes>(cell) & kEdge;
     Bytes beside{};
     for (const int64_t row : {-step_, int64_t(0), step_}) {

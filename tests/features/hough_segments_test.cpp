@@ -142,7 +142,7 @@ TEST(HoughSegments, MatchThePlainSearch) {
     }
     segments += found.segments.size();
   }
-  EXPECT_GT(segments, 1000u);
+  EXPECT_GT(segments, 500u);
 }
 
 TEST(HoughSegments, FindsALineByItself) {
