@@ -6,25 +6,24 @@
 namespace kel {
 namespace {
 
-// The last two rows and the last columns are not grouped. There the direction is found with more digits, and
-// the length compared with the threshold as a float, which makes a difference to very long gradients.
+template <class D> auto rowsOf(Rows<const D> dx, Rows<const D> dy) {
+  return [=](int64_t y) { return RowGradients<D>{dx[y], dy[y]}; };
+}
+
+// The last two rows have no groups. Outside of groups the direction is found with more digits, and the length
+// compared with the threshold as a float.
 void findEdges(Rows<const int16_t> dx, Rows<const int16_t> dy, Rows<uint8_t> out, KelSizeL size, float low, float high,
                KelGradientNorm norm, bool, uint8_t* buffer) {
-  const auto measure = [=, limit = integerThreshold(low)](Gradients<int16_t> gradients, int32_t* lengths) {
+  const auto measure = [=, limit = integerThreshold(low)](RowGradients<int16_t> gradients, int32_t* lengths) {
     (norm == kelGradientNormL2 ? squareLengths : addLengths)(gradients, size.width, limit, lengths);
   };
   const EdgeRules<int32_t, int16_t> rules{integerThreshold(high), high, directionOf<double, int16_t>, size.height - 2};
-  findEdges(
-      size, out, Scratch(buffer), rules,
-      [=](int64_t y) {
-        return Gradients<int16_t>{dx[y], dy[y]};
-      },
-      measure);
+  findEdges(size, out, Scratch(buffer), rules, rowsOf(dx, dy), measure);
 }
 
 void findEdges(Rows<const float> dx, Rows<const float> dy, Rows<uint8_t> out, KelSizeL size, float low, float high,
                KelGradientNorm norm, bool keepLow, uint8_t* buffer) {
-  const auto measure = [=](Gradients<float> gradients, float* lengths) {
+  const auto measure = [=](RowGradients<float> gradients, float* lengths) {
     const auto [x, y] = gradients;
     for (int64_t i = 0; i < size.width; ++i) {
       const float a = x[i], b = y[i];
@@ -33,12 +32,7 @@ void findEdges(Rows<const float> dx, Rows<const float> dy, Rows<uint8_t> out, Ke
     }
   };
   const EdgeRules<float, float> rules{high, high, directionOf<float, float>, size.height};
-  findEdges(
-      size, out, Scratch(buffer), rules,
-      [=](int64_t y) {
-        return Gradients<float>{dx[y], dy[y]};
-      },
-      measure);
+  findEdges(size, out, Scratch(buffer), rules, rowsOf(dx, dy), measure);
 }
 
 // Callers allocate by this number, so it is fixed, whatever the search for edges uses.

@@ -17,8 +17,8 @@ struct Request {
   uint8_t* buffer;
 };
 
-// In images of up to three rows the boundaries between the directions lie where the arctangent puts them, which
-// makes a difference to a few very long gradients.
+// Part of the promised bits: in images of up to three rows the boundaries between the directions lie where the
+// arctangent puts them. A few long gradients are that close to one.
 Direction directionByAngle(int16_t dx, int16_t dy) {
   float angle = float(std::atan2(double(dy), double(dx)));
   if (angle < 0) angle += 3.14159274f;
@@ -29,8 +29,7 @@ Direction directionByAngle(int16_t dx, int16_t dy) {
   return Direction::across;
 }
 
-template <class Filter, class M, class Measure>
-void findEdges(const Request& r, M high, float highOfOthers, Measure measure) {
+template <class Filter, class M, class Measure> void deriveAndFindEdges(const Request& r, M high, Measure measure) {
   const KelSizeL size{r.size.width, r.size.height};
   Scratch scratch(r.buffer);
   const int64_t pitch = roundUp(size.width, 8);
@@ -44,11 +43,11 @@ void findEdges(const Request& r, M high, float highOfOthers, Measure measure) {
     do {
       derivatives<Filter, 1, true>(piece, Rows(dx, 0), Rows(dy, 0));
     } while (piece.next() && piece.y == y);
-    return Gradients<int16_t>{anywhere<const int16_t>(dx), anywhere<const int16_t>(dy)};
+    return RowGradients<int16_t>{anywhere<const int16_t>(dx), anywhere<const int16_t>(dy)};
   };
-  const bool low = size.height <= 3;
-  const EdgeRules<M, int16_t> rules{high, highOfOthers, low ? directionByAngle : directionOf<float, int16_t>,
-                                    low ? 0 : size.height};
+  const bool byAngle = size.height <= 3;
+  const EdgeRules<M, int16_t> rules{high, float(high), byAngle ? directionByAngle : directionOf<float, int16_t>,
+                                    byAngle ? 0 : size.height};
   findEdges(size, r.out, scratch, rules, gradientsOf, measure);
 }
 
@@ -59,22 +58,20 @@ int32_t squaredThreshold(float threshold) {
   return std::sqrt(float(square + 1)) > threshold ? square : square + 1;
 }
 
-// Only the order of the lengths counts: where they are integers, or roots of small ones, all stays exact.
+// Integers do for lengths wherever they keep the order: for sums, and for squares whose roots are all different.
 template <class Filter> void findEdges(const Request& r, KelGradientNorm norm) {
+  using Gradients = RowGradients<int16_t>;
   const int64_t width = r.size.width;
+  const auto withIntegers = [&](auto* measure, int32_t low, int32_t high) {
+    deriveAndFindEdges<Filter>(r, high, [=](Gradients row, int32_t* lengths) { measure(row, width, low, lengths); });
+  };
   if (norm == kelGradientNormL1) {
-    findEdges<Filter>(r, integerThreshold(r.high), r.high,
-                      [width, limit = integerThreshold(r.low)](Gradients<int16_t> gradients, int32_t* lengths) {
-                        addLengths(gradients, width, limit, lengths);
-                      });
+    withIntegers(addLengths, integerThreshold(r.low), integerThreshold(r.high));
   } else if constexpr (std::is_same_v<Filter, Sobel3>) {
-    findEdges<Filter>(r, squaredThreshold(r.high), float(squaredThreshold(r.high)),
-                      [width, limit = squaredThreshold(r.low)](Gradients<int16_t> gradients, int32_t* lengths) {
-                        squareLengths(gradients, width, limit, lengths);
-                      });
+    withIntegers(squareLengths, squaredThreshold(r.low), squaredThreshold(r.high));
   } else {
-    findEdges<Filter>(r, r.high, r.high, [width, low = r.low](Gradients<int16_t> gradients, float* lengths) {
-      const auto [dx, dy] = gradients;
+    deriveAndFindEdges<Filter>(r, r.high, [width, low = r.low](Gradients row, float* lengths) {
+      const auto [dx, dy] = row;
       for (int64_t x = 0; x < width; ++x) {
         const float a = dx[x], b = dy[x], length = std::sqrt(a * a + b * b);
         lengths[x] = length > low ? length : 0;
@@ -85,8 +82,8 @@ template <class Filter> void findEdges(const Request& r, KelGradientNorm norm) {
 
 // Callers allocate by this number, so it is fixed, whatever the search for edges uses.
 int64_t bufferSize(KelSize size, KelMaskCode mask) {
-  const int64_t taps = mask == kelMask3x3 ? 3 : 5, width = size.width + taps - 1,
-                cells = (size.height + taps - 1) * width;
+  const int64_t taps = mask == kelMask3x3 ? 3 : 5;
+  const int64_t width = size.width + taps - 1, cells = (size.height + taps - 1) * width;
   const int64_t copy = std::min(size.width, size.height) < taps ? roundUp(cells, 32) : 0;
   return roundUp(16 * width, 32) + roundUp(cells, 32) + roundUp(4 * cells, 32) + copy + 64;
 }

@@ -5,9 +5,9 @@
 namespace kel {
 
 // 32768 for -32768.
-static Words absolute(Shorts v) { return (Words)maximum(v, (Shorts)-(Words)v); }
+static Words absolute(Shorts v) { return (Words)maximum(v, (Shorts) - (Words)v); }
 
-void addLengths(Gradients<int16_t> gradients, int64_t width, int32_t limit, int32_t* lengths) {
+void addLengths(RowGradients<int16_t> gradients, int64_t width, int32_t limit, int32_t* lengths) {
   const auto [dx, dy] = gradients;
   int64_t x = 0;
   for (; x + 8 <= width; x += 8) {
@@ -24,7 +24,7 @@ void addLengths(Gradients<int16_t> gradients, int64_t width, int32_t limit, int3
   }
 }
 
-void squareLengths(Gradients<int16_t> gradients, int64_t width, int32_t limit, int32_t* lengths) {
+void squareLengths(RowGradients<int16_t> gradients, int64_t width, int32_t limit, int32_t* lengths) {
   const auto [dx, dy] = gradients;
   int64_t x = 0;
   for (; x + 8 <= width; x += 8) {
@@ -77,7 +77,7 @@ void EdgeMap::follow(uint8_t* edge) const {
 }
 
 void EdgeMap::finish(Rows<uint8_t> out) const {
-  // Edges beside a candidate, sixteen cells at a time, whatever row they are in.
+  // Finds edges beside a candidate, sixteen cells at a time, whatever row they are in.
   uint8_t* const end = cells_ + step_ * (height_ + 1);
   for (uint8_t* cell = cells_ + step_ + 1; cell < end; cell += 16) {
     const Bytes edges = load<Bytes>(cell) & kEdge;

@@ -1,7 +1,7 @@
 // Edges from gradients, after Canny: ridges of the gradient's length, followed from where they are steep.
 //
-// Row by row, from the gradients of one row of pixels after the other, a map of the ridges is drawn. Then the
-// edges are followed on the map and written out, so that a result can overwrite the image that it comes from.
+// A map of the ridges is drawn row by row. Only then are the edges followed and written out, so that they can
+// overwrite the image that they come from.
 #pragma once
 
 #include <cmath>
@@ -37,12 +37,12 @@ class EdgeMap {
 };
 
 // The derivatives of a row of pixels.
-template <class D> struct Gradients { Anywhere<const D>*dx, *dy; };
+template <class D> struct RowGradients { Anywhere<const D>*dx, *dy; };
 
 // How long the gradients of a row are, or 0 where that is not above the limit: |dx| + |dy|, or dx*dx + dy*dy, where
 // -32768 counts as -32767, so that the sum fits. Sums end at 65535, but not in the last width % 8 columns.
-void addLengths(Gradients<int16_t> gradients, int64_t width, int32_t limit, int32_t* lengths);
-void squareLengths(Gradients<int16_t> gradients, int64_t width, int32_t limit, int32_t* lengths);
+void addLengths(RowGradients<int16_t> gradients, int64_t width, int32_t limit, int32_t* lengths);
+void squareLengths(RowGradients<int16_t> gradients, int64_t width, int32_t limit, int32_t* lengths);
 
 // The neighbours between which a pixel must stand out, seen along its gradient.
 enum class Direction { across, down, downRight, downLeft };
@@ -55,19 +55,22 @@ template <class Real, class D> Direction directionOf(D dx, D dy) {
   return std::signbit(float(dx)) == std::signbit(float(dy)) ? Direction::downRight : Direction::downLeft;
 }
 
-// M is the type of the gradients' lengths, of which only the order counts. Where an edge may begin, and how
-// the direction of a gradient is found, is a matter of the last bit for pixels in groups of four and others.
+// An edge may begin where the gradient is longer than `high`. M is the type of lengths: any will do that keeps
+// their order.
+//
+// Part of the promised bits: pixels that are not computed in groups of four, for want of columns or because their
+// row has no groups, can have rules of their own. They differ in the last digit.
 template <class M, class D> struct EdgeRules {
   M high;
   float highOfOthers;
   Direction (*directionOfOthers)(D dx, D dy);
-  int64_t groupedRows;  // only the first rows have groups
+  int64_t groupedRows;  // the first ones
 };
 
 // Marks the ridges of a row on the map: pixels longer than their neighbours on both sides. Of two equal ones in
 // a row or column the first is taken, of two on a diagonal none.
 template <class M, class D>
-void markRidges(const M* above, const M* here, const M* below, Gradients<D> gradients, int64_t width, bool grouped,
+void markRidges(const M* above, const M* here, const M* below, RowGradients<D> gradients, int64_t width, bool grouped,
                 const EdgeRules<M, D>& rules, int32_t* groups, uint8_t* cells) {
   using Lengths = Lanes<M>;
   int64_t x = 0;
@@ -75,7 +78,7 @@ void markRidges(const M* above, const M* here, const M* below, Gradients<D> grad
   int32_t* end = groups;
   for (; grouped && x + 4 <= width; x += 4) {
     *end = int32_t(x);
-    end += signBits(load<Lengths>(here + x) != Lengths{}) != 0;
+    end += signBits(load<Lengths>(here + x) > Lengths{}) != 0;
   }
   for (const int32_t* group = groups; group != end; ++group) {
     const int64_t x = *group;
@@ -130,7 +133,7 @@ void findEdges(KelSizeL size, Rows<uint8_t> out, Scratch scratch, const EdgeRule
   int32_t* const groups = scratch.take<int32_t>(size.width / 4 + 1);
   M *above = lengths + 1, *here = above + pitch, *below = here + pitch;
 
-  Gradients<D> gradients = gradientsOf(0), next = gradients;
+  RowGradients<D> gradients = gradientsOf(0), next = gradients;
   measure(gradients, here);
   for (int64_t y = 0; y < size.height; ++y) {
     if (y + 1 < size.height) {

@@ -85,8 +85,9 @@ TEST(CannyBorder, EverySizeBorderAndFilter) {
             // From faint to harsh.
             const uint32_t contrast = run % 2 ? 255 : 9;
             image.fill([&](int, int, int) { return random() % (contrast + 1); });
-            const float low = scale * float(random() % 4 * contrast) / 4,
-                        high = low + scale * float(random() % 3 * contrast) / 2;
+            // Roots of integers: some gradients are exactly as long.
+            const float low = scale * std::sqrt(float(random() % (contrast * contrast)));
+            const float high = std::sqrt(low * low + float(random() % (contrast * contrast)));
             const Request request{type, mask, norm, border, uint8_t(random() % contrast), low, high};
 
             Image<uint8_t> expected(width, height), out(width, height);
