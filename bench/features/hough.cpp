@@ -27,10 +27,11 @@ class Counters {
  public:
   Counters() {
     for (int k = 0; k < 180; ++k) {
+      const double cosine = std::cos(k * M_PI / 180), sine = std::sin(k * M_PI / 180);
       for (int y = 0; y < edges.height; ++y) {
         for (int x = 0; x < edges.width; ++x) {
           if (!edges.row(y)[x]) continue;
-          places_.push_back(3000 + int(std::lround(x * std::cos(k * M_PI / 180) + y * std::sin(k * M_PI / 180))));
+          places_.push_back(3000 + int(std::lrint(x * cosine + y * sine)));
         }
       }
     }

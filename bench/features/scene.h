@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <random>
+#include <vector>
 
 #include "support.h"
 
@@ -27,9 +28,11 @@ inline void paintScene(const Frame<uint8_t>& frame) {
     for (int y = std::max(0, int(y0) - reach); y < std::min(frame.height, int(y0) + reach); ++y) {
       for (int x = std::max(0, int(x0) - reach); x < std::min(frame.width, int(x0) + reach); ++x) {
         const double u = (x - x0) * c + (y - y0) * s, v = ((y - y0) * c - (x - x0) * s) / ratio;
-        const double outside = (i % 2 ? std::hypot(u, v) : std::max(std::abs(u), std::abs(v))) - size;
+        const double outside = (i % 2 ? std::sqrt(u * u + v * v) : std::max(std::abs(u), std::abs(v))) - size;
         const double part = cover * std::clamp(0.5 - outside * ratio / soft, 0.0, 1.0);
-        at(x, y) += float(part * (grey + texture * std::sin(u / 3) * std::sin(v * ratio / 2) - at(x, y)));
+        if (part == 0) continue;
+        const double wave = texture == 0 ? 0 : texture * std::sin(u / 3) * std::sin(v * ratio / 2);
+        at(x, y) += float(part * (grey + wave - at(x, y)));
       }
     }
   }

@@ -3,7 +3,6 @@
 //
 // Angle by angle: the votes of three neighbouring angles are all it takes to find the lines of the middle one.
 #include <bit>
-#include <cstring>
 
 #include "core/numbers.h"
 #include "core/scratch.h"
@@ -171,19 +170,21 @@ KelResult findLines(const Request& r, const KelPointPolar* window) {
   const HoughGrid grid(r.size, r.step);
   const int32_t distances = int32_t(grid.distances), lastAngle = int32_t(grid.lastAngle), middle = grid.middle();
 
-  // Rounding can move a vote beyond the first or the last distance, by two cells at most.
+  // Rounding can move a vote beyond the first or the last distance, by so many cells at most.
+  constexpr int32_t beyond = 2;
   Scratch scratch(r.buffer);
-  const int64_t pitch = distances + 4;
-  int32_t* const votes = scratch.take<int32_t>(3 * pitch) + 2;
-  std::memset(votes - 2, 0, size_t(3 * pitch) * 4);
+  const int64_t pitch = distances + 2 * beyond;
+  int32_t* const votes = scratch.take<int32_t>(3 * pitch) + beyond;
+  std::fill_n(votes - beyond, 3 * pitch, 0);
   FirstLines lines(r.maxLineCount, r.threshold, scratch);
   const Points points(r.image, r.size, r.step.rho, scratch);
 
-  int32_t begin = -2, end = distances;
+  // What lies outside of these has no votes. The votes just before the first distance count as a neighbour's.
+  int32_t begin = -beyond, end = distances;
   if (window) {
     const float cells = 1.0f / r.step.rho, zero = float(middle);
-    begin = truncateToInt(std::clamp(window[0].rho * cells + zero, -2.0f, float(distances)));
-    end = truncateToInt(std::clamp(cells * window[1].rho + zero, -3.0f, float(distances - 1))) + 1;
+    begin = truncateToInt(std::clamp(window[0].rho * cells + zero, float(-beyond), float(distances)));
+    end = 1 + truncateToInt(std::clamp(cells * window[1].rho + zero, float(-beyond - 1), float(distances - 1)));
   }
   const auto isWanted = [&](int32_t angle) {
     const float theta = float(angle) * r.step.theta;
@@ -194,14 +195,13 @@ KelResult findLines(const Request& r, const KelPointPolar* window) {
   float theta = 0;
   int32_t *before = votes, *here = before + pitch, *after = here + pitch;
   for (int32_t angle = 0; angle <= lastAngle + 1; ++angle, theta += r.step.theta) {
-    std::memset(after - 2, 0, size_t(pitch) * 4);
+    std::fill_n(after - beyond, pitch, 0);
     if (angle <= lastAngle && isWanted(angle)) {
       const Direction direction{truncateToInt(std::cos(double(theta)) * scale),
                                 truncateToInt(std::sin(double(theta)) * scale)};
       points.vote(direction, !window, middle, after);
-      // What lies outside has no votes.
-      std::fill(after - 2, after + begin, 0);
-      std::fill(after + end, after + distances + 2, 0);
+      std::fill(after - beyond, after + begin, 0);
+      std::fill(after + end, after + distances + beyond, 0);
     }
     if (angle > 0 && isWanted(angle - 1)) findPeaks(before, here, after, distances, angle - 1, lines);
     std::swap(before, here);

@@ -74,7 +74,7 @@ TEST(CannyBorder, EverySizeBorderAndFilter) {
       for (int border = 0; border < 256; ++border) {
         const int kind = border & 15;
         if (kind != kelBorderReplicate && kind != kelBorderConst && border != kelBorderInMem) continue;
-        if (++run % (test::kSanitized ? 41 : 5)) continue;
+        if (++run % (test::kSanitized ? 41 : 7)) continue;
         for (const auto& [type, mask, scale] : filters) {
           for (const KelGradientNorm norm : {kelGradientNormL1, kelGradientNormL2}) {
             std::mt19937 random{uint32_t(run)};

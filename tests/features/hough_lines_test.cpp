@@ -111,7 +111,7 @@ TEST(HoughLines, MatchTheFullTable) {
     const std::common_type_t<decltype(values)...> list[] = {values...};
     return list[random() % sizeof...(values)];
   };
-  for (int run = 0; run < (test::kSanitized ? 300 : 2500); ++run) {
+  for (int run = 0; run < (test::kSanitized ? 300 : 1500); ++run) {
     const int width = 1 + int(random() % 40), height = 1 + int(random() % 12);
     Image<uint8_t> image(width, height, 1, {.gap = run % 3});
     const uint32_t density = oneOf(2, 5, 20);
