@@ -11,7 +11,8 @@ extern "C" {
 /* --- Edges, after Canny ---
 
    Images of 255 on edges and 0 elsewhere. An edge is a ridge of the gradient's length: thin, longer than
-   highThreshold in one place at least, and longer than lowThreshold all along. Smooth noisy images before. */
+   highThreshold in one place at least, and longer than lowThreshold all along. Smooth noisy images before.
+   Regions that need a buffer of 2 GiB or more are refused, but not by functions with an _L. */
 
 /* Finds the edges of an image, with derivatives of its own: Sobel 3x3 or 5x5, or Scharr 3x3. Borders are
    kelBorderReplicate or kelBorderConst, with any sides in memory, or kelBorderInMem. The result may overwrite
@@ -55,7 +56,7 @@ KELCV_API KelResult keliHoughLine_8u32f_C1R(const uint8_t* pSrc, int srcStep, Ke
                                             int threshold, KelPointPolar* pLine, int maxLineCount, int32_t* pLineCount,
                                             uint8_t* pBuffer);
 
-/* The same for lines from dstRoi[0] to dstRoi[1]. Angles there are put between 0 and pi. */
+/* The same for lines from dstRoi[0] to dstRoi[1]. Angles in that array that lie outside of 0 to pi are changed. */
 KELCV_API KelResult keliHoughLine_Region_8u32f_C1R(const uint8_t* pSrc, int srcStep, KelSize roiSize,
                                                    KelPointPolar* pLine, KelPointPolar dstRoi[2], int maxLineCount,
                                                    int32_t* pLineCount, KelPointPolar delta, int threshold,
