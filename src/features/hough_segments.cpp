@@ -160,6 +160,40 @@ class Points {
   uint32_t count_ = 0;
 };
 
+struct Wanted {
+  int32_t votes, length, longestGap;
+};
+
+struct Segments {
+  KelLineSegment* first;
+  int32_t most, *count;
+};
+
+KelResult findSegments(Rows<const uint8_t> image, KelSize size, const HoughGrid& grid, const KelHoughProbLineSpec& spec,
+                       Wanted wanted, Segments out, uint8_t* buffer) {
+  Scratch scratch(buffer);
+  Votes votes(grid, spec, scratch);
+  Points points(image, size, scratch);
+  Chance chance;
+  *out.count = 0;
+  while (!points.allDrawn()) {
+    const KelPoint point = points.draw(chance);
+    if (!points.at(point)) continue;
+    const int32_t angle = votes.add(point, wanted.votes);
+    if (angle < 0) continue;
+
+    const Walk there(point, spec.angles[angle].cosine, spec.angles[angle].sine), back = there.back();
+    const KelPoint a = points.endOf(there, wanted.longestGap), b = points.endOf(back, wanted.longestGap);
+    const bool isLong = std::max(std::abs(a.x - b.x), std::abs(a.y - b.y)) >= wanted.length;
+    points.remove(there, a, isLong ? &votes : nullptr);
+    points.remove(back, b, isLong ? &votes : nullptr);
+    if (!isLong) continue;
+    if (*out.count >= out.most) return kelWarnOutputFull;
+    out.first[(*out.count)++] = {a.x, a.y, b.x, b.y};
+  }
+  return kelOk;
+}
+
 // Callers allocate by these numbers, so they are fixed, whatever the search uses.
 double specSize(const HoughGrid& grid) { return 8 * grid.lastAngle + 20; }
 double bufferSize(KelSize size, const HoughGrid& grid) {
@@ -204,25 +238,6 @@ KelResult keliHoughProbLine_8u32f_C1R(const uint8_t* pSrc, int srcStep, KelSize 
   const kel::HoughGrid grid(roiSize, pSpec->step);
   if (kel::bufferSize(roiSize, grid) > INT32_MAX) return kelErrSizeTooLarge;
 
-  kel::Scratch scratch(pBuffer);
-  kel::Votes votes(grid, *pSpec, scratch);
-  kel::Points points({pSrc, srcStep}, roiSize, scratch);
-  kel::Chance chance;
-  *pLineCount = 0;
-  while (!points.allDrawn()) {
-    const KelPoint point = points.draw(chance);
-    if (!points.at(point)) continue;
-    const int32_t angle = votes.add(point, threshold);
-    if (angle < 0) continue;
-
-    const kel::Walk there(point, pSpec->angles[angle].cosine, pSpec->angles[angle].sine), back = there.back();
-    const KelPoint a = points.endOf(there, lineGap), b = points.endOf(back, lineGap);
-    const bool isLong = std::abs(a.x - b.x) >= lineLength || std::abs(a.y - b.y) >= lineLength;
-    points.remove(there, a, isLong ? &votes : nullptr);
-    points.remove(back, b, isLong ? &votes : nullptr);
-    if (!isLong) continue;
-    if (*pLineCount >= maxLineCount) return kelWarnOutputFull;
-    pLine[(*pLineCount)++] = {a.x, a.y, b.x, b.y};
-  }
-  return kelOk;
+  return kel::findSegments({pSrc, srcStep}, roiSize, grid, *pSpec, {threshold, lineLength, lineGap},
+                           {pLine, maxLineCount, pLineCount}, pBuffer);
 }
