@@ -97,12 +97,11 @@ template <int Taps, int Width, class Arithmetic, class At, class Order>
   }
 }
 
-template <int Taps, class Arithmetic, class At, class Order>
-void fillSums(const Arithmetic& arithmetic, const typename Arithmetic::Tap* kernel, int64_t taps, const At& at,
+template <int Taps, int Many, class Arithmetic, class At, class Order>
+void fillAllSums(const Arithmetic& arithmetic, const typename Arithmetic::Tap* kernel, int64_t taps, const At& at,
               Order order, typename Arithmetic::Target* out, int64_t n) {
-  constexpr int many = Taps ? 8 : 32;
-  if (n >= many)
-    fillSums<Taps, many>(arithmetic, kernel, taps, at, order, out, n);
+  if (n >= Many)
+    fillSums<Taps, Many>(arithmetic, kernel, taps, at, order, out, n);
   else if (n >= 4)
     fillSums<Taps, 4>(arithmetic, kernel, taps, at, order, out, n);
   else
@@ -167,8 +166,7 @@ template <class Arithmetic, int Channels, int Taps> class Run {
   }
 
   template <class Order> void fillFrom(const float* window, Target* out, int64_t n, Order order) const {
-    fillSums<Taps>(
-        arithmetic_, kernel_, taps_, [=](int64_t k) { return window + k * Channels; }, order, out, n);
+    fillAllSums<Taps, Taps ? 8 : 32>(arithmetic_, kernel_, taps_, [=](int64_t k) { return window + k * Channels; }, order, out, n);
   }
 
   const Arithmetic arithmetic_;

@@ -98,27 +98,37 @@ void filterRow(const RowParts<Src, Channels>& parts, const Tap* kernel, float re
 
 // --- Down the columns ---
 
-// Where a window has its top in the middle of the ring, the rows behind that are added before those at the ring's
-// beginning.
-template <class Dst, class Tap, int Taps>
+template <int Taps, class Dst, class Tap>
 void combineRows(const RowRing<float>& ring, const Tap* kernel, float reciprocal, Dst* out) {
+  const int64_t taps = ring.taps(), top = ring.top(), length = ring.length();
   const ColumnSums<Dst, Tap> sums{spread(reciprocal)};
-  const auto fill = [&](auto order) {
-    fillSums<Taps>(
-        sums, kernel, ring.taps(), [ring](int64_t k) { return ring[k]; }, order, out, ring.length());
-  };
-  const int64_t top = ring.top();
-  if (top == 0) {
-    fill(trees);
-  } else if constexpr (Taps == 0) {
-    fill([first = ring.taps() - top](const auto& p) {
-      return addTrees(p, addTrees(p, zero(p), 0, first), first, p.taps);
-    });
-  } else if (Taps == 5 && std::is_same_v<Dst, float> && top == 1) {
-    fill(evenAndOdd);
-  } else {
-    fill(inOrderFromZero);
+
+  // Where a window has its top in the middle of the ring, the rows from there to the ring's end are added before
+  // those at its beginning, and both from the last one back.
+  const int64_t toEnd = taps - top;
+  if (Taps == 0 && (toEnd >= 8 || top >= 8)) {
+    // But whole blocks of eight come first.
+    const auto order = [=](const auto& p) { return addTrees(p, addTrees(p, zero(p), 0, toEnd), toEnd, taps); };
+    return fillAllSums<0, 16>(
+        sums, kernel, taps, [ring](int64_t k) { return ring[k]; }, order, out, length);
   }
+  struct {
+    const float* row[Taps ? Taps : 14];
+    const float* operator()(int64_t k) const { return row[k]; }
+  } rows;
+  Tap weights[Taps ? Taps : 14];
+  for (int64_t k = 0; k < taps; ++k) {
+    const int64_t tap = Taps && top ? k : k < toEnd ? toEnd - 1 - k : taps - 1 - (k - toEnd);
+    rows.row[k] = ring[tap];
+    weights[k] = *anywhere(kernel + tap);
+  }
+  const auto fill = [&](auto order) {
+    fillAllSums<Taps, Taps ? 8 : 16>(sums, weights, taps, rows, order, out, length);
+  };
+  if (Taps == 5 && std::is_same_v<Dst, float> && top == 1)
+    fill(evenAndOdd);
+  else
+    fill(inOrderFromZero);
 }
 
 }  // namespace kel

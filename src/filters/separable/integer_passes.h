@@ -11,10 +11,28 @@
 
 namespace kel {
 
+inline bool hasNegativeTap(const int16_t* kernel, int64_t taps) {
+  return std::any_of(anywhere(kernel), anywhere(kernel) + taps, [](int16_t tap) { return tap < 0; });
+}
+
 inline int64_t sumOfMagnitudes(const int16_t* kernel, int64_t taps) {
   int64_t sum = 0;
   for (int64_t k = 0; k < taps; ++k) sum += std::abs(*anywhere(kernel + k));
   return sum;
+}
+
+// Calls make(i, out + i) for values i .. i + Width - 1 until all n are made. The last ones may overlap those before
+// them; if there are fewer than Width at all, the others go elsewhere.
+template <int Width, class Out, class Make> void inVectors(Out* out, int64_t n, Make make) {
+  if (n < Width) {
+    Out all[Width];
+    make(0, all);
+    std::memcpy(out, all, size_t(n) * sizeof(Out));
+    return;
+  }
+  int64_t i = 0;
+  for (; i + Width <= n; i += Width) make(i, out + i);
+  if (i < n) make(n - Width, out + n - Width);
 }
 
 // Filters a row into floats, which are multiplied by the reciprocal, or into the sums themselves if they have 16
@@ -24,61 +42,66 @@ template <int Taps, int Channels, class Weights, class Out>
                                        const uint8_t* row, Out* out) {
   constexpr int width = sizeof(Weights) / sizeof(Weights{}[0]);
   const int64_t taps = Taps ? Taps : parts.taps;
-  const auto make = [=](const uint8_t* p, Out* to) {
-    const auto sums = sorted<Channels>(exactSum<Channels>(p, pairs, taps));
-    if constexpr (std::is_same_v<Out, float>) {
-      store(to, toFloats(sums.a) * reciprocal);
-      store(to + width / 2, toFloats(sums.b) * reciprocal);
-    } else {
-      store(to, sums.a);
-      store(to + width / 2, sums.b);
-    }
-  };
   parts.forEach(row, out, [&](RowPart part, const uint8_t* window, Out* to, int64_t pixels) {
     const int64_t n = pixels * Channels;
-    for (int64_t i = 0; n >= width && i < n; i += width) {
-      const int64_t x = std::min(i, n - width);  // the last ones may overlap those before them
-      make(window + x, to + x);
+    if (n < width && part == RowPart::middle) {
+      // A vector would read more of the image than there is.
+      std::memcpy(parts.scratch, window, size_t(n + (taps - 1) * Channels));
+      window = parts.scratch;
     }
-    if (n >= width) return;
-    // Too few for a vector, which must not read more of the image than there is.
-    if (part == RowPart::middle) std::memcpy(parts.scratch, window, size_t(n + (taps - 1) * Channels));
-    Out whole[width];
-    make(parts.scratch, whole);
-    std::memcpy(to, whole, size_t(n) * sizeof(Out));
+    inVectors<width>(to, n, [=](int64_t i, Out* sums) {
+      const auto sum = sorted<Channels>(exactSum<Channels>(window + i, pairs, taps));
+      if constexpr (std::is_same_v<Out, float>) {
+        store(sums, toFloats(sum.a) * reciprocal);
+        store(sums + width / 2, toFloats(sum.b) * reciprocal);
+      } else {
+        store(sums, sum.a);
+        store(sums + width / 2, sum.b);
+      }
+    });
   });
 }
 
-// Combines rows of sums, and divides by 2^shift, toward zero.
-template <int Taps, class Dst>
+// Combines rows of sums, and divides by 2^shift, toward zero. With Words as sums, none may be negative or have
+// more than 16 bits, and no quotient more than 15.
+template <class Sums, int Taps, class Dst>
 [[gnu::flatten]] void combineRowsExactly(const RowRing<int16_t>& rows, const int16_t* kernel, int shift, Dst* out) {
   const RowRing<int16_t> ring = rows;
-  const int64_t taps = Taps ? Taps : ring.taps(), n = ring.length();
-  const auto make = [=](int64_t x, Dst* to) {
-    Halves<Ints> sum{};
-    const auto add = [&](Shorts upper, Shorts lower, Shorts pair) {
-      sum = sum + Halves<Ints>{dotPairs(zipLow(upper, lower), pair), dotPairs(zipHigh(upper, lower), pair)};
-    };
-    const auto row = [&](int64_t k) { return load<Shorts>(ring[k] + x); };
-    int64_t k = 0;
-    for (; k + 2 <= taps; k += 2) add(row(k), row(k + 1), (Shorts)spread(load<int32_t>(kernel + k)));
-    if (k < taps) add(row(k), Shorts{}, spreadPair(*anywhere(kernel + k), 0));
+  const int64_t taps = Taps ? Taps : ring.taps();
 
-    const auto quotient = [=](Ints x) { return (x + ((x >> 31) & ((1 << shift) - 1))) >> shift; };
-    const Shorts shorts = saturateToShorts(quotient(sum.a), quotient(sum.b));
-    if constexpr (std::is_same_v<Dst, int16_t>)
-      store(to, shorts);
-    else
-      store8Bytes(to, saturateToBytes(shorts, shorts));
+  // Of few taps, the rows and the weights are looked up once.
+  constexpr bool inPairs = std::is_same_v<Sums, Ints>;
+  const auto weightAt = [=](int64_t k) {
+    if (!inPairs) return spread(int16_t(kernel[k]));
+    return k + 1 < taps ? (Shorts)spread(load<int32_t>(kernel + k)) : spreadPair(kernel[k], 0);
   };
-  for (int64_t i = 0; n >= 8 && i < n; i += 8) {
-    const int64_t x = std::min(i, n - 8);
-    make(x, out + x);
-  }
-  if (n >= 8) return;
-  Dst whole[8];
-  make(0, whole);
-  std::memcpy(out, whole, size_t(n) * sizeof(Dst));
+  const int16_t* few[Taps + 1];
+  Shorts fewWeights[Taps + 1];
+  for (int k = 0; k < Taps; ++k) few[k] = ring[k], fewWeights[k] = weightAt(k);
+  const auto weight = [&](int64_t k) { return Taps ? fewWeights[k] : weightAt(k); };
+
+  // Sixteen values at a time for bytes, which fill a vector then.
+  const auto quotients = [&](int64_t x) {
+    const auto row = [&](int64_t k) { return load<Shorts>((Taps ? few[k] : ring[k]) + x); };
+    if constexpr (inPairs) {
+      Halves<Ints> sum{};
+      for (int64_t k = 0; k < taps; k += 2) {
+        const Shorts upper = row(k), lower = k + 1 < taps ? row(k + 1) : Shorts{};
+        sum = sum + Halves<Ints>{dotPairs(zipLow(upper, lower), weight(k)), dotPairs(zipHigh(upper, lower), weight(k))};
+      }
+      const auto quotient = [=](Ints v) { return (v + ((v >> 31) & ((1 << shift) - 1))) >> shift; };
+      return saturateToShorts(quotient(sum.a), quotient(sum.b));
+    } else {
+      Words sum{};
+      for (int64_t k = 0; k < taps; ++k) sum += (Words)row(k) * (Words)weight(k);
+      return (Shorts)(sum >> shift);
+    }
+  };
+  if constexpr (std::is_same_v<Dst, int16_t>)
+    inVectors<8>(out, ring.length(), [&](int64_t x, Dst* to) { store(to, quotients(x)); });
+  else
+    inVectors<16>(out, ring.length(),
+                  [&](int64_t x, Dst* to) { store(to, saturateToBytes(quotients(x), quotients(x + 8))); });
 }
 
 }  // namespace kel

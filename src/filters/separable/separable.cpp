@@ -60,9 +60,14 @@ template <class Src, class Dst, int Channels> struct SeparableFilter {
     Scratch scratch(buffer);
     if constexpr (std::is_same_v<Src, uint8_t>) {
       const int64_t row = sumOfMagnitudes(rowKernel, kernelWidth), column = sumOfMagnitudes(columnKernel, kernelHeight);
+      const int64_t highest = 255 * row * column;
       const uint32_t magnitude = divisor < 0 ? -uint32_t(divisor) : uint32_t(divisor);
-      if (row <= INT8_MAX && 255 * row * column < 1 << 24 && std::has_single_bit(magnitude)) {
-        return runInIntegers(scratch, std::min(2 * std::countr_zero(magnitude), 30));
+      if (row <= INT8_MAX && highest < 1 << 24 && std::has_single_bit(magnitude)) {
+        const int shift = std::min(2 * std::countr_zero(magnitude), 24);
+        const bool positive = !hasNegativeTap(rowKernel, kernelWidth) && !hasNegativeTap(columnKernel, kernelHeight);
+        if (positive && highest <= UINT16_MAX && highest >> shift <= INT16_MAX && shift < 16)
+          return runInIntegers<Words>(scratch, shift);
+        return runInIntegers<Ints>(scratch, shift);
       }
       // Floats hold all integers up to 2^24. The sum of 3 or 5 products is rounded once in any case.
       if (row <= (1 << 24) / 255 || kernelWidth == 3 || kernelWidth == 5) return runInFloats<true>(scratch);
@@ -74,56 +79,49 @@ template <class Src, class Dst, int Channels> struct SeparableFilter {
     RowRing<float> ring = takeRing<float>(scratch);
     const auto parts = takeParts(scratch);
     const float reciprocal = 1 / float(divisor);
-    const auto walkWith = [&](auto filter) {
-      walk(
-          ring,
-          [&](float* out) {
-            const float sum = sumOfTaps<Channels>(rowKernel, kernelWidth);
-            float pixel[Channels];
-            for (int c = 0; c < Channels; ++c) {
-              pixel[c] = sum * float(anywhere(borderValue)[c]);
-              if constexpr (std::is_same_v<Tap, int16_t>) {
-                pixel[c] = Channels == 1 ? pixel[c] / float(divisor) : pixel[c] * reciprocal;
-              }
-            }
-            fillPixels<sizeof pixel>(pixel, out, size.width);
-          },
-          filter,
-          [&](Dst* out) {
-            withTaps(kernelHeight,
-                     [&](auto taps) { combineRows<Dst, Tap, taps>(ring, columnKernel, reciprocal, out); });
-          });
+    const auto fillBorder = [&](float* out) {
+      const float sum = sumOfTaps<Channels>(rowKernel, kernelWidth);
+      float pixel[Channels];
+      for (int c = 0; c < Channels; ++c) {
+        const float product = sum * float(anywhere(borderValue)[c]);
+        const bool divides = std::is_same_v<Tap, int16_t>;
+        pixel[c] = !divides ? product : Channels == 1 ? product / float(divisor) : product * reciprocal;
+      }
+      fillPixels<sizeof pixel>(pixel, out, size.width);
+    };
+    const auto combine = [&](Dst* out) {
+      withTaps(kernelHeight, [&](auto taps) { combineRows<taps>(ring, columnKernel, reciprocal, out); });
     };
     if constexpr (ExactRows) {
       const Shorts* const pairs = takePairs<Shorts>(scratch, rowKernel, kernelWidth);
-      walkWith([&](const Src* row, float* out) {
+      const auto filter = [&](const Src* row, float* out) {
         withTaps(kernelWidth, [&](auto taps) { filterRowExactly<taps>(parts, pairs, reciprocal, row, out); });
-      });
+      };
+      walk(ring, fillBorder, filter, combine);
     } else {
       float* const large = scratch.take<float>(2 * (kernelWidth - 1) * Channels);
-      walkWith([&](const Src* row, float* out) { filterRow(parts, rowKernel, reciprocal, large, row, out); });
+      const auto filter = [&](const Src* row, float* out) { filterRow(parts, rowKernel, reciprocal, large, row, out); };
+      walk(ring, fillBorder, filter, combine);
     }
   }
 
-  void runInIntegers(Scratch scratch, int shift) const {
+  template <class Sums> void runInIntegers(Scratch scratch, int shift) const {
     RowRing<int16_t> ring = takeRing<int16_t>(scratch);
     const auto parts = takeParts(scratch);
     const SignedBytes* const pairs = takePairs<SignedBytes>(scratch, rowKernel, kernelWidth);
-    walk(
-        ring,
-        [&](int16_t* out) {
-          int16_t pixel[Channels];
-          for (int c = 0; c < Channels; ++c) {
-            pixel[c] = int16_t(int(sumOfTaps<Channels>(rowKernel, kernelWidth)) * borderValue[c]);
-          }
-          fillPixels<sizeof pixel>(pixel, out, size.width);
-        },
-        [&](const Src* row, int16_t* out) {
-          withTaps(kernelWidth, [&](auto taps) { filterRowExactly<taps>(parts, pairs, 1, row, out); });
-        },
-        [&](Dst* out) {
-          withTaps(kernelHeight, [&](auto taps) { combineRowsExactly<taps>(ring, columnKernel, shift, out); });
-        });
+    const auto fillBorder = [&](int16_t* out) {
+      const int sum = int(sumOfTaps<Channels>(rowKernel, kernelWidth));
+      int16_t pixel[Channels];
+      for (int c = 0; c < Channels; ++c) pixel[c] = int16_t(sum * borderValue[c]);
+      fillPixels<sizeof pixel>(pixel, out, size.width);
+    };
+    const auto filter = [&](const Src* row, int16_t* out) {
+      withTaps(kernelWidth, [&](auto taps) { filterRowExactly<taps>(parts, pairs, 1, row, out); });
+    };
+    const auto combine = [&](Dst* out) {
+      withTaps(kernelHeight, [&](auto taps) { combineRowsExactly<Sums, taps>(ring, columnKernel, shift, out); });
+    };
+    walk(ring, fillBorder, filter, combine);
   }
 
   template <class Value> RowRing<Value> takeRing(Scratch& scratch) const {

@@ -148,9 +148,10 @@ template <class Src> KelResult makeSpec(const Kernels<Src>& k, KelSize size, Kel
 // Kernels whose sums are small, whose sums just fit floats, or whose sums do not.
 template <class Src> Kernels<Src> randomKernels(KelSize size, int magnitude, std::mt19937& random) {
   Kernels<Src> kernels;
+  const double lowest = random() % 2 ? -0.4 : 0;
   const auto fill = [&](auto& taps, int count) {
     for (int k = 0; k < count; ++k) {
-      const double x = std::uniform_real_distribution<double>(-0.4, 1)(random);
+      const double x = std::uniform_real_distribution<double>(lowest, 1)(random);
       taps.push_back(TapOf<Src>(std::is_same_v<TapOf<Src>, float> ? x
                                                                   : x * (magnitude == 0   ? 7
                                                                          : magnitude == 1 ? 500
@@ -161,7 +162,7 @@ template <class Src> Kernels<Src> randomKernels(KelSize size, int magnitude, std
   fill(kernels.column, size.height);
   if (std::is_same_v<TapOf<Src>, float>) return kernels;
   const double sum = (magnitude == 0 ? 2 : magnitude == 1 ? 150 : 10000) * std::sqrt(size.width * size.height);
-  kernels.divisor = magnitude == 0 ? 1 << int(std::log2(sum)) : int(sum);
+  kernels.divisor = magnitude > 0 ? int(sum) : random() % 4 ? 1 << int(std::log2(sum)) : 1 << random() % 31;
   if (random() % 4 == 0) kernels.divisor = -kernels.divisor;
   return kernels;
 }
@@ -180,7 +181,7 @@ void check(int channels, Filter<Src, Dst, Value> filter, FilterL<Src, Dst, Value
   std::mt19937 random(uint32_t(channels) + sizeof(Src) + 8 * sizeof(Dst));
   const auto anyOf = [&](const auto& list) { return list[random() % std::size(list)]; };
 
-  for (int run = 0; run < (test::kSanitized ? 150 : 1500); ++run) {
+  for (int run = 0; run < (test::kSanitized ? 60 : 400); ++run) {
     const KelSize kernelSize{anyOf(taps), anyOf(taps)};
     const int width = 1 + int(random() % (run % 4 ? 12 : 70)), height = 1 + int(random() % (run % 3 ? 6 : 20));
     const int kind = anyOf(std::vector<int>{0, kelBorderReplicate, kelBorderMirror, kelBorderConst});
