@@ -99,7 +99,7 @@ template <int Taps, int Width, class Arithmetic, class At, class Order>
 
 template <int Taps, int Many, class Arithmetic, class At, class Order>
 void fillAllSums(const Arithmetic& arithmetic, const typename Arithmetic::Tap* kernel, int64_t taps, const At& at,
-              Order order, typename Arithmetic::Target* out, int64_t n) {
+                 Order order, typename Arithmetic::Target* out, int64_t n) {
   if (n >= Many)
     fillSums<Taps, Many>(arithmetic, kernel, taps, at, order, out, n);
   else if (n >= 4)
@@ -110,11 +110,15 @@ void fillAllSums(const Arithmetic& arithmetic, const typename Arithmetic::Tap* k
 
 // --- Rows ---
 
-// A part of a row, to be filled from left to right. All channels have the same taps: a row is a flat run of values
-// whose taps lie `Channels` apart.
-template <class Arithmetic, int Channels, int Taps> class Run {
+// All channels have the same taps: a row is a flat run of values whose taps lie `Channels` apart.
+template <int Channels> struct TapsInRow {
+  const float* window;
+  const float* operator()(int64_t k) const { return window + k * Channels; }
+};
+
+// A part of a row, to be filled from left to right.
+template <class Arithmetic, int Channels, int Taps, class Source = typename Arithmetic::Source> class Run {
  public:
-  using Source = typename Arithmetic::Source;
   using Tap = typename Arithmetic::Tap;
   using Target = typename Arithmetic::Target;
 
@@ -166,7 +170,7 @@ template <class Arithmetic, int Channels, int Taps> class Run {
   }
 
   template <class Order> void fillFrom(const float* window, Target* out, int64_t n, Order order) const {
-    fillAllSums<Taps, Taps ? 8 : 32>(arithmetic_, kernel_, taps_, [=](int64_t k) { return window + k * Channels; }, order, out, n);
+    fillAllSums<Taps, Taps ? 8 : 32>(arithmetic_, kernel_, taps_, TapsInRow<Channels>{window}, order, out, n);
   }
 
   const Arithmetic arithmetic_;

@@ -25,8 +25,7 @@ template <class F> void withTaps(int64_t taps, F fixed) {
 }
 
 // Integer taps come with a divisor, by whose reciprocal the sums of both halves are multiplied.
-template <class Src, class T> struct RowSums {
-  using Source = Src;
+template <class T> struct RowSums {
   using Tap = T;
   using Target = float;
   Floats reciprocal;
@@ -66,7 +65,7 @@ template <class Dst, class T> struct ColumnSums {
 // --- Along a row ---
 
 template <class Src, class Tap, int Channels, int Taps>
-void fillPart(Run<RowSums<Src, Tap>, Channels, Taps>& run, RowPart part) {
+void fillPart(Run<RowSums<Tap>, Channels, Taps, Src>& run, RowPart part) {
   if constexpr (Channels == 4) {
     run.fillRest(inOrderFromZero);
   } else if constexpr (Taps == 3) {
@@ -90,7 +89,7 @@ void filterRow(const RowParts<Src, Channels>& parts, const Tap* kernel, float re
                float* out) {
   withTaps(parts.taps, [&](auto taps) {
     parts.forEach(row, out, [&](RowPart part, const Src* window, float* to, int64_t pixels) {
-      Run<RowSums<Src, Tap>, Channels, taps> run({spread(reciprocal)}, kernel, parts.taps, large, window, to, pixels);
+      Run<RowSums<Tap>, Channels, taps, Src> run({spread(reciprocal)}, kernel, parts.taps, large, window, to, pixels);
       fillPart(run, part);
     });
   });

@@ -162,7 +162,10 @@ template <class Src> Kernels<Src> randomKernels(KelSize size, int magnitude, std
   fill(kernels.column, size.height);
   if (std::is_same_v<TapOf<Src>, float>) return kernels;
   const double sum = (magnitude == 0 ? 2 : magnitude == 1 ? 150 : 10000) * std::sqrt(size.width * size.height);
-  kernels.divisor = magnitude > 0 ? int(sum) : random() % 4 ? 1 << int(std::log2(sum)) : 1 << random() % 31;
+  kernels.divisor = magnitude > 0 ? int(sum)
+                                  : 1 << (random() % 2   ? int(std::log2(sum))
+                                          : random() % 2 ? 0
+                                                         : int(random() % 31));
   if (random() % 4 == 0) kernels.divisor = -kernels.divisor;
   return kernels;
 }
