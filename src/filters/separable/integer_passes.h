@@ -66,23 +66,24 @@ template <int Taps, int Channels, class Weights, class Out>
 // more than 16 bits, and no quotient more than 15.
 template <class Sums, int Taps, class Dst>
 [[gnu::flatten]] void combineRowsExactly(const RowRing<int16_t>& rows, const int16_t* kernel, int shift, Dst* out) {
-  const RowRing<int16_t> ring = rows;
-  const int64_t taps = Taps ? Taps : ring.taps();
-
-  // Of few taps, the rows and the weights are looked up once.
   constexpr bool inPairs = std::is_same_v<Sums, Ints>;
-  const auto weightAt = [=](int64_t k) {
-    if (!inPairs) return spread(int16_t(kernel[k]));
-    return k + 1 < taps ? (Shorts)spread(load<int32_t>(kernel + k)) : spreadPair(kernel[k], 0);
+  const RowRing<int16_t> ring = rows;  // a copy, which no write to `out` can change
+  const int64_t taps = Taps ? Taps : ring.taps();
+  const auto findWeight = [=](int64_t k) {  // for pairs, also that of the next tap
+    if (inPairs && k + 1 < taps) return (Shorts)spread(load<int32_t>(kernel + k));
+    const int16_t tap = *anywhere(kernel + k);
+    return inPairs ? spreadPair(tap, 0) : spread(tap);
   };
-  const int16_t* few[Taps + 1];
-  Shorts fewWeights[Taps + 1];
-  for (int k = 0; k < Taps; ++k) few[k] = ring[k], fewWeights[k] = weightAt(k);
-  const auto weight = [&](int64_t k) { return Taps ? fewWeights[k] : weightAt(k); };
+
+  // Of 3 or 5 taps, rows and weights are looked up once, of others every time.
+  const int16_t* foundRow[Taps + 1];
+  Shorts foundWeight[Taps + 1];
+  for (int k = 0; k < Taps; ++k) foundRow[k] = ring[k], foundWeight[k] = findWeight(k);
+  const auto weight = [&](int64_t k) { return Taps ? foundWeight[k] : findWeight(k); };
 
   // Sixteen values at a time for bytes, which fill a vector then.
   const auto quotients = [&](int64_t x) {
-    const auto row = [&](int64_t k) { return load<Shorts>((Taps ? few[k] : ring[k]) + x); };
+    const auto row = [&](int64_t k) { return load<Shorts>((Taps ? foundRow[k] : ring[k]) + x); };
     if constexpr (inPairs) {
       Halves<Ints> sum{};
       for (int64_t k = 0; k < taps; k += 2) {

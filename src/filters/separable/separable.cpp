@@ -59,18 +59,10 @@ template <class Src, class Dst, int Channels> struct SeparableFilter {
   void run(uint8_t* buffer) const {
     Scratch scratch(buffer);
     if constexpr (std::is_same_v<Src, uint8_t>) {
-      const int64_t row = sumOfMagnitudes(rowKernel, kernelWidth), column = sumOfMagnitudes(columnKernel, kernelHeight);
-      const int64_t highest = 255 * row * column;
-      const uint32_t magnitude = divisor < 0 ? -uint32_t(divisor) : uint32_t(divisor);
-      if (row <= INT8_MAX && highest < 1 << 24 && std::has_single_bit(magnitude)) {
-        const int shift = std::min(2 * std::countr_zero(magnitude), 24);
-        const bool positive = !hasNegativeTap(rowKernel, kernelWidth) && !hasNegativeTap(columnKernel, kernelHeight);
-        if (positive && highest <= UINT16_MAX && highest >> shift <= INT16_MAX && shift < 16)
-          return runInIntegers<Words>(scratch, shift);
-        return runInIntegers<Ints>(scratch, shift);
-      }
+      const int64_t rowSum = sumOfMagnitudes(rowKernel, kernelWidth);
+      if (rowSum <= INT8_MAX && runInIntegers(scratch, 255 * rowSum)) return;
       // Floats hold all integers up to 2^24. The sum of 3 or 5 products is rounded once in any case.
-      if (row <= (1 << 24) / 255 || kernelWidth == 3 || kernelWidth == 5) return runInFloats<true>(scratch);
+      if (255 * rowSum <= 1 << 24 || kernelWidth == 3 || kernelWidth == 5) return runInFloats<true>(scratch);
     }
     runInFloats<false>(scratch);
   }
@@ -103,6 +95,22 @@ template <class Src, class Dst, int Channels> struct SeparableFilter {
       const auto filter = [&](const Src* row, float* out) { filterRow(parts, rowKernel, reciprocal, large, row, out); };
       walk(ring, fillBorder, filter, combine);
     }
+  }
+
+  // If all sums are small, and dividing them is a shift, floats would be exact as well. `highest` is what a row can
+  // become at most.
+  bool runInIntegers(Scratch scratch, int64_t highest) const {
+    const uint32_t magnitude = divisor < 0 ? -uint32_t(divisor) : uint32_t(divisor);
+    const int64_t columnSum = sumOfMagnitudes(columnKernel, kernelHeight);
+    if (!std::has_single_bit(magnitude) || columnSum > 1 << 24 || highest * columnSum >= 1 << 24) return false;
+    highest *= columnSum;
+    const int shift = std::min(2 * std::countr_zero(magnitude), 24);
+    const bool positive = !hasNegativeTap(rowKernel, kernelWidth) && !hasNegativeTap(columnKernel, kernelHeight);
+    if (positive && highest <= UINT16_MAX && highest >> shift <= INT16_MAX && shift < 16)
+      runInIntegers<Words>(scratch, shift);
+    else
+      runInIntegers<Ints>(scratch, shift);
+    return true;
   }
 
   template <class Sums> void runInIntegers(Scratch scratch, int shift) const {

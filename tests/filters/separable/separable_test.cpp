@@ -2,6 +2,7 @@
 #include <cmath>
 #include <vector>
 
+#include "core/floating_point_state.h"
 #include "kelcv/filters.h"
 #include "support/border.h"
 
@@ -226,6 +227,14 @@ void check(int channels, Filter<Src, Dst, Value> filter, FilterL<Src, Dst, Value
                                                spec.as<KelSeparableSpec>(), buffer.data());
     ASSERT_EQ(status, kelOk);
     ASSERT_TRUE(test::same(expected, out));
+
+    if constexpr (std::is_same_v<Src, Dst>) {
+      ASSERT_EQ(filter(src, image.step, image.at(region.x, region.y), image.step, out.size(), border, value,
+                       spec.as<KelSeparableSpec>(), buffer.data()),
+                kelOk);
+      out.fill([&](int x, int y, int c) { return image.get(region.x + x, region.y + y, c); });
+      ASSERT_TRUE(test::same(expected, out)) << "in place";
+    }
   }
 }
 
@@ -245,6 +254,99 @@ TEST(Separable, MatchesItsTwinToTheBit) {
   check(1, keliFilterSeparable_32f_C1R, keliFilterSeparable_32f_C1R_L);
   check(3, keliFilterSeparable_32f_C3R, keliFilterSeparable_32f_C3R_L);
   check(4, keliFilterSeparable_32f_C4R, keliFilterSeparable_32f_C4R_L);
+}
+
+// One fault at a time, and two where it shows which is found first.
+TEST(Separable, ChecksItsArguments) {
+  const int16_t taps[] = {1, 2, 1}, value[3] = {};
+  const float floatTaps[] = {1, 2, 1};
+  uint8_t spec[200], floatSpec[200], buffer[2000];
+  auto* const integers = reinterpret_cast<KelSeparableSpec*>(spec);
+  auto* const floats = reinterpret_cast<KelSeparableSpec*>(floatSpec);
+  ASSERT_EQ(keliFilterSeparableInit_16s(taps, taps, {3, 3}, 4, 0, kelType16s, 3, integers), kelOk);
+  ASSERT_EQ(keliFilterSeparableInit_32f(floatTaps, floatTaps, {3, 3}, kelType32f, 3, floats), kelOk);
+  int16_t image[30] = {}, out[30];
+
+  struct Call {
+    const int16_t* src;
+    int64_t srcStep;
+    int16_t* dst;
+    int64_t dstStep;
+    KelSizeL size{5, 2};
+    int border = kelBorderMirror;
+    const int16_t* value;
+    KelSeparableSpec* spec;
+    uint8_t* buffer;
+  };
+  const Call good{
+      .src = image, .srcStep = 30, .dst = out, .dstStep = 30, .value = value, .spec = integers, .buffer = buffer};
+  const auto check = [&](KelResult expected, auto spoil) {
+    Call c = good;
+    spoil(c);
+    EXPECT_EQ(
+        keliFilterSeparable_16s_C3R_L(c.src, c.srcStep, c.dst, c.dstStep, c.size, c.border, c.value, c.spec, c.buffer),
+        expected);
+    if (c.size.width > INT32_MAX) return;
+    EXPECT_EQ(keliFilterSeparable_16s_C3R(c.src, int(c.srcStep), c.dst, int(c.dstStep),
+                                          {int(c.size.width), int(c.size.height)}, c.border, c.value, c.spec, c.buffer),
+              expected);
+  };
+  check(kelOk, [](Call&) {});
+  check(kelErrNullPtr, [](Call& c) { c.src = nullptr; });
+  check(kelErrNullPtr, [](Call& c) { c.dst = nullptr; });
+  check(kelErrNullPtr, [](Call& c) { c.spec = nullptr; });
+  check(kelErrNullPtr, [](Call& c) { c.buffer = nullptr, c.size.width = 0; });
+  check(kelErrSize, [](Call& c) { c.size.width = 0, c.value = nullptr; });
+  check(kelErrSize, [](Call& c) { c.size.height = -1; });
+  check(kelErrNullPtr, [](Call& c) { c.value = nullptr, c.srcStep = 29; });
+  check(kelErrStep, [](Call& c) { c.srcStep = 29; });
+  check(kelErrStep, [](Call& c) { c.dstStep = -30, c.srcStep = 31; });
+  check(kelErrStepMultiple, [&](Call& c) { c.dstStep = 31, c.spec = floats; });
+  check(kelErrNullPtr, [&](Call& c) { c.spec = floats, c.border = 0; });
+  // A row of so many pixels has more bytes than 64 bits can count.
+  check(kelErrStep, [](Call& c) { c.size.width = INT64_MAX / 6 + 6; });
+
+  for (int border = -1; border <= 512; ++border) {
+    const int kind = border & 15;
+    const bool accepted = border == 240 || (border > 0 && border < 256 && (kind == 1 || kind == 3 || kind == 6));
+    if (accepted && border > 15) continue;  // there are no pixels around this image
+    check(accepted ? kelOk : kelErrBorder, [=](Call& c) { c.border = border; });
+  }
+}
+
+// The caller's rounding, flags and exceptions survive, but for the flags that honest work raises.
+TEST(Separable, LeavesTheFloatingPointState) {
+  const float third = 1.0f / 3, one = 1;
+  uint8_t memory[200], buffer[2000];
+  auto* const spec = reinterpret_cast<KelSeparableSpec*>(memory);
+  ASSERT_EQ(keliFilterSeparableInit_32f(&third, &one, {1, 1}, kelType32f, 1, spec), kelOk);
+  const uint32_t before = floatingPointState();
+  const auto stateAfter = [&](uint32_t state, float pixel) {
+    float out;
+    setFloatingPointState(state);
+    keliFilterSeparable_32f_C1R(&pixel, 4, &out, 4, {1, 1}, kelBorderReplicate, 0, spec, buffer);
+    const uint32_t after = floatingPointState();
+    setFloatingPointState(before);
+    return after;
+  };
+  const uint32_t usual = 0x1F80, inexact = 0x20, downward = 0x2000;
+  EXPECT_EQ(stateAfter(usual | downward, third), usual | downward | inexact);
+  EXPECT_EQ(stateAfter(usual, 1e-40f), usual);
+  EXPECT_EQ(stateAfter(usual & ~kSubnormalMask, 1e-40f), usual & ~kSubnormalMask);
+}
+
+TEST(Separable, FiltersRowsFarApart) {
+  const test::FarRows<uint8_t> image(4);
+  for (int y = 0; y < 4; ++y) *image.row(y) = uint8_t(10 * y);
+  const int16_t taps[] = {0, 0, 1};
+  uint8_t spec[200], buffer[2000];
+  ASSERT_EQ(keliFilterSeparableInit_16s(taps + 2, taps, {1, 3}, 1, 0, kelType8u, 1,
+                                        reinterpret_cast<KelSeparableSpec*>(spec)),
+            kelOk);
+  ASSERT_EQ(keliFilterSeparable_8u_C1R(image.row(0), image.step, image.row(0), image.step, {1, 4}, kelBorderReplicate,
+                                       0, reinterpret_cast<KelSeparableSpec*>(spec), buffer),
+            kelOk);
+  for (int y = 0; y < 4; ++y) EXPECT_EQ(*image.row(y), std::min(10 * y + 10, 30));
 }
 
 }  // namespace
