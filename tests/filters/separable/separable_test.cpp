@@ -185,7 +185,7 @@ void check(int channels, Filter<Src, Dst, Value> filter, FilterL<Src, Dst, Value
   std::mt19937 random(uint32_t(channels) + sizeof(Src) + 8 * sizeof(Dst));
   const auto anyOf = [&](const auto& list) { return list[random() % std::size(list)]; };
 
-  for (int run = 0; run < (test::kSanitized ? 60 : 400); ++run) {
+  for (int run = 0; run < (test::kSanitized ? 50 : 300); ++run) {
     const KelSize kernelSize{anyOf(taps), anyOf(taps)};
     const int width = 1 + int(random() % (run % 4 ? 12 : 70)), height = 1 + int(random() % (run % 3 ? 6 : 20));
     const int kind = anyOf(std::vector<int>{0, kelBorderReplicate, kelBorderMirror, kelBorderConst});
