@@ -56,7 +56,8 @@ template <class Src, class Dst, int Channels> struct SeparableFilter {
   int64_t kernelWidth, kernelHeight;
   int32_t divisor;
 
-  void run(uint8_t* buffer) const {
+  // Not inlined, so that all arithmetic stays between the two looks at the floating-point state.
+  [[gnu::noinline]] void run(uint8_t* buffer) const {
     Scratch scratch(buffer);
     if constexpr (std::is_same_v<Src, uint8_t>) {
       const int64_t rowSum = sumOfMagnitudes(rowKernel, kernelWidth);
@@ -75,9 +76,8 @@ template <class Src, class Dst, int Channels> struct SeparableFilter {
       const float sum = sumOfTaps<Channels>(rowKernel, kernelWidth);
       float pixel[Channels];
       for (int c = 0; c < Channels; ++c) {
-        const float product = sum * float(anywhere(borderValue)[c]);
-        const bool divides = std::is_same_v<Tap, int16_t>;
-        pixel[c] = !divides ? product : Channels == 1 ? product / float(divisor) : product * reciprocal;
+        pixel[c] = sum * float(anywhere(borderValue)[c]);
+        if (std::is_same_v<Tap, int16_t>) pixel[c] = Channels == 1 ? pixel[c] / float(divisor) : pixel[c] * reciprocal;
       }
       fillPixels<sizeof pixel>(pixel, out, size.width);
     };

@@ -256,6 +256,20 @@ TEST(Separable, MatchesItsTwinToTheBit) {
   check(4, keliFilterSeparable_32f_C4R, keliFilterSeparable_32f_C4R_L);
 }
 
+TEST(Separable, SaturatesInfiniteSums) {
+  const float one = 1;
+  const uint16_t pixels[2] = {0, 1};
+  uint8_t memory[200], buffer[2000];
+  auto* const spec = reinterpret_cast<KelSeparableSpec*>(memory);
+  for (const float tap : {INFINITY, -INFINITY}) {
+    uint16_t out[2];
+    ASSERT_EQ(keliFilterSeparableInit_32f(&tap, &one, {1, 1}, kelType16u, 1, spec), kelOk);
+    ASSERT_EQ(keliFilterSeparable_16u_C1R(pixels, 4, out, 4, {2, 1}, kelBorderReplicate, 0, spec, buffer), kelOk);
+    EXPECT_EQ(out[0], 0) << "not a number";
+    EXPECT_EQ(out[1], tap > 0 ? 65535 : 0);
+  }
+}
+
 // One fault at a time, and two where it shows which is found first.
 TEST(Separable, ChecksItsArguments) {
   const int16_t taps[] = {1, 2, 1}, value[3] = {};
