@@ -157,7 +157,7 @@ template <class Arithmetic, int Channels, int Taps, class Source = typename Arit
  private:
   // A piece of the row is converted to floats once and then read for every tap.
   template <class Order> void fillConverted(int64_t n, Order order) const {
-    float small[1024];
+    alignas(64) float small[1024];  // vectors across cache lines cost time
     const int64_t beyond = (taps_ - 1) * Channels;
     const bool fits = beyond <= 512;
     float* const piece = fits ? small : large_;
