@@ -1,0 +1,39 @@
+// Regions are found and painted in runs: pixels side by side in one row.
+#pragma once
+
+#include <algorithm>
+
+#include "core/memory.h"
+
+namespace kel {
+
+struct Run {
+  uint32_t row : 31;
+  uint32_t fromBelow : 1;  // was it reached from the row below it?
+  int32_t left, right;     // its first and its last column
+
+  int64_t length() const { return int64_t(right) - left + 1; }
+};
+
+template <class T, int Channels> void paint(Rows<T> image, Run run, const T* value) {
+  fillPixels<Channels* int(sizeof(T))>(value, image[run.row] + int64_t(run.left) * Channels, run.length());
+}
+
+// How many pixels a region has, and the rectangle around its runs.
+struct Extent {
+  int64_t area;
+  int32_t left, top, right, bottom;
+
+  explicit Extent(Run run)
+      : area(run.length()), left(run.left), top(int32_t(run.row)), right(run.right), bottom(int32_t(run.row)) {}
+
+  void widen(Run run) {
+    left = std::min(left, run.left);
+    top = std::min(top, int32_t(run.row));
+    right = std::max(right, run.right);
+    bottom = std::max(bottom, int32_t(run.row));
+  }
+  KelRect rect() const { return {left, top, right - left + 1, bottom - top + 1}; }
+};
+
+}  // namespace kel

@@ -1,0 +1,56 @@
+#include <string>
+
+#include "kelcv/segmentation.h"
+#include "support/image.h"
+
+namespace kel {
+namespace {
+
+using test::Image;
+
+// Borders are x.
+TEST(Boundaries, LieOnTheLaterSide) {
+  struct Case {
+    int width;
+    std::string labels, beside, around;  // with four neighbours, with eight
+  } const cases[] = {
+      {5, "aabbc", "aaxbx", "aaxbx"},
+      {1, "aabb", "aaxb", "aaxb"},
+      {2, "abbb", "axxb", "axxx"},
+      {2, "aabb", "aaxx", "aaxx"},
+      {3, "ababababa", "axaxaxaxa", "axaxaxaxa"},
+      {3, "axbaxbccc", "axbaxbxcx", "axbaxbxxx"},
+  };
+  for (const Case& c : cases) {
+    const int height = int(c.labels.size()) / c.width;
+    for (const KelNormKind norm : {kelNormL1, kelNormInf}) {
+      const std::string& after = norm == kelNormL1 ? c.beside : c.around;
+      Image<uint8_t> bytes(c.width, height);
+      Image<uint16_t> words(c.width, height, 1, {.gap = 2, .shift = 1});
+      bytes.fill([&](int x, int y, int) { return c.labels[size_t(y * c.width + x)]; });
+      words.fill([&](int x, int y, int) { return 256 * bytes.get(x, y); });
+      EXPECT_EQ(keliBoundSegments_8u_C1IR(bytes.at(), bytes.step, bytes.size(), 'x', norm), kelOk);
+      EXPECT_EQ(keliBoundSegments_16u_C1IR(words.at(), words.step, words.size(), 256 * 'x', norm), kelOk);
+      std::string fromBytes, fromWords;
+      for (int i = 0; i < c.width * height; ++i) {
+        fromBytes += char(bytes.get(i % c.width, i / c.width));
+        fromWords += char(words.get(i % c.width, i / c.width) / 256);
+      }
+      EXPECT_EQ(fromBytes, after) << c.labels << ", norm " << norm;
+      EXPECT_EQ(fromWords, after) << c.labels << ", norm " << norm;
+    }
+  }
+}
+
+TEST(Boundaries, RefuseWhatTheyCannotDo) {
+  uint16_t labels[4] = {};
+  EXPECT_EQ(keliBoundSegments_16u_C1IR(nullptr, 0, {0, 0}, 9, 2), kelErrNullPtr);
+  EXPECT_EQ(keliBoundSegments_16u_C1IR(labels, 0, {2, 0}, 9, 2), kelErrSize);
+  EXPECT_EQ(keliBoundSegments_16u_C1IR(labels, 3, {2, 2}, 9, 2), kelErrStep);
+  EXPECT_EQ(keliBoundSegments_16u_C1IR(labels, 5, {2, 2}, 9, 2), kelErrStepMultiple);
+  EXPECT_EQ(keliBoundSegments_16u_C1IR(labels, 4, {2, 2}, 9, kelNormL2), kelErrBadArg);
+  EXPECT_EQ(keliBoundSegments_16u_C1IR(labels, 4, {2, 2}, 9, -1), kelErrBadArg);
+}
+
+}  // namespace
+}  // namespace kel
