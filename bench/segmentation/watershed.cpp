@@ -77,7 +77,7 @@ static auto floodFromHeap(const Landscape& land) {
     while (!heap.empty()) {
       const Entry e = heap.top();
       heap.pop();
-      for (const auto [dx, dy] : {std::pair(-1, 0), {1, 0}, {0, -1}, {0, 1}}) {
+      for (const auto& [dx, dy] : {std::pair(-1, 0), {1, 0}, {0, -1}, {0, 1}}) {
         const int x = e.x + dx, y = e.y + dy;
         if (x < 0 || x >= labels.width || y < 0 || y >= labels.height || labels.row(y)[x]) continue;
         labels.row(y)[x] = labels.row(e.y)[e.x];

@@ -7,7 +7,7 @@
 #include "core/scratch.h"
 #include "kelcv/segmentation.h"
 #include "segmentation/buffer_size.h"
-#include "segmentation/level_queues.h"
+#include "segmentation/watershed/level_queues.h"
 
 namespace kel {
 namespace {

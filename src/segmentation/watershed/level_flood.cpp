@@ -4,8 +4,8 @@
 #include "core/border/copy_border.h"
 #include "core/memory.h"
 #include "core/scratch.h"
-#include "segmentation/level_queues.h"
-#include "segmentation/watershed.h"
+#include "segmentation/watershed/level_queues.h"
+#include "segmentation/watershed/watershed.h"
 
 namespace kel {
 namespace {

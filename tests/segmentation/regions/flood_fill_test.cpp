@@ -1,7 +1,7 @@
 #include <cstring>
 
 #include "kelcv/segmentation.h"
-#include "segmentation/region.h"
+#include "segmentation/regions/region.h"
 #include "support/image.h"
 
 namespace kel {

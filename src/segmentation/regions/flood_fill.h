@@ -3,8 +3,8 @@
 #pragma once
 
 #include "core/scratch.h"
-#include "segmentation/interval.h"
-#include "segmentation/runs.h"
+#include "segmentation/regions/interval.h"
+#include "segmentation/regions/runs.h"
 
 namespace kel {
 
@@ -26,17 +26,19 @@ Extent fillInterval(Rows<T> image, KelSize size, KelPoint seed, const Interval<T
     waiting[count++] = run;
     if (count == capacity) count = 0;
   };
-  const auto fillRun = [&](int64_t y, int64_t x, bool fromBelow) {
+  const auto fillRun = [&](int64_t y, int64_t x, bool fromBelow, int64_t takenFrom, int64_t takenTo) {
     const auto* row = image[y];
     int64_t left = x;
     while (left > 0 && interval.contains(row + (left - 1) * Channels)) --left;
-    const int64_t end = findPixel<false>(row, x + 1, width, interval);
-    const Run run{uint32_t(y), fromBelow, int32_t(left), int32_t(end - 1)};
+    const int64_t end = interval.template find<false>(row, x + 1, width);
+    const bool isFinishedThere =
+        takenFrom <= std::max<int64_t>(left - reach, 0) && takenTo >= std::min(end - 1 + reach, width - 1);
+    const Run run{uint32_t(y), fromBelow, isFinishedThere, int32_t(left), int32_t(end - 1)};
     paint<T, Channels>(image, run, newValue);
     return run;
   };
 
-  const Run first = fillRun(seed.y, seed.x, seed.y < height - 1);
+  const Run first = fillRun(seed.y, seed.x, seed.y < height - 1, 0, -1);
   Extent filled(first);
   if (height > 1) wait(first);
   while (count > 0) {
@@ -46,11 +48,11 @@ Extent fillInterval(Rows<T> image, KelSize size, KelPoint seed, const Interval<T
     const int onwards = run.fromBelow ? -1 : 1;
     for (const int step : {onwards, -onwards}) {
       const int64_t y = run.row + step;
-      if (y < 0 || y >= height) continue;
+      if (y < 0 || y >= height || (step != onwards && run.isFinishedThere)) continue;
       const int64_t end = std::min<int64_t>(int64_t(run.right) + 1 + reach, width);
       int64_t x = std::max(run.left - reach, 0);
-      while ((x = findPixel<true>(image[y], x, end, interval)) < end) {
-        const Run next = fillRun(y, x, step < 0);
+      while ((x = interval.template find<true>(image[y], x, end)) < end) {
+        const Run next = fillRun(y, x, step < 0, run.left, run.right);
         wait(next);
         filled.area += next.length();
         x = int64_t(next.right) + 2;

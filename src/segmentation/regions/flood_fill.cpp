@@ -1,12 +1,12 @@
 // Flood fills. Pixels that equal the seed or lie in a range around it are filled as they are found; fills that
 // compare neighbours keep a map of what they have taken.
-#include "segmentation/flood_fill.h"
+#include "segmentation/regions/flood_fill.h"
 
 #include "core/check.h"
 #include "core/numbers.h"
 #include "kelcv/segmentation.h"
 #include "segmentation/buffer_size.h"
-#include "segmentation/region_grower.h"
+#include "segmentation/regions/region_grower.h"
 
 namespace kel {
 namespace {
@@ -58,7 +58,7 @@ KelResult fillGrown(const Fill<T, Channels>& fill, Reach reach, const Joins& joi
 
 template <class T, int Channels> KelResult fillEqual(const Fill<T, Channels>& fill, Reach reach) {
   if (const KelResult failed = fill.check()) return failed;
-  const auto equal = equalTo<T, Channels>(fill.seedPixel());
+  const Interval<T, Channels> equal(fill.seedPixel(), fill.seedPixel());
   if (equal.contains(anywhere(fill.newValue))) return kelOk;
   return fill.report(fillInterval(fill.image, fill.size, fill.seed, equal, fill.newValue, reach, 0, fill.buffer));
 }
@@ -81,18 +81,19 @@ KelResult fillRange(const Fill<T, Channels>& fill, const T* minDelta, const T* m
   if (!minDelta || !maxDelta) return kelErrNullPtr;
   if (const KelResult failed = fill.check()) return failed;
   const auto* const seed = fill.seedPixel();
-  if (returnsIfPainted && equalTo<T, Channels>(seed).contains(anywhere(fill.newValue))) return kelOk;
+  if (returnsIfPainted && Interval<T, Channels>(seed, seed).contains(anywhere(fill.newValue))) return kelOk;
 
-  Interval<T, Channels> range;
+  T low[Channels], high[Channels];
   for (int c = 0; c < Channels; ++c) {
     if constexpr (std::is_floating_point_v<T>) {
-      range.low[c] = seed[c] - minDelta[c];
-      range.high[c] = seed[c] + maxDelta[c];
+      low[c] = seed[c] - minDelta[c];
+      high[c] = seed[c] + maxDelta[c];
     } else {
-      range.low[c] = saturate<T>(int64_t(seed[c]) - minDelta[c]);
-      range.high[c] = saturate<T>(int64_t(seed[c]) + maxDelta[c]);
+      low[c] = saturate<T>(int64_t(seed[c]) - minDelta[c]);
+      high[c] = saturate<T>(int64_t(seed[c]) + maxDelta[c]);
     }
   }
+  const Interval<T, Channels> range(anywhere(low), anywhere(high));
   if (range.contains(anywhere(fill.newValue))) {
     // Painted pixels would look as if they were still to be filled.
     return fillGrown(fill, reach,

@@ -1,5 +1,5 @@
 // Watershed: what callers may ask for, and who does it.
-#include "segmentation/watershed.h"
+#include "segmentation/watershed/watershed.h"
 
 #include <algorithm>
 

@@ -8,9 +8,10 @@
 namespace kel {
 
 struct Run {
-  uint32_t row : 31;
-  uint32_t fromBelow : 1;  // was it reached from the row below it?
-  int32_t left, right;     // its first and its last column
+  uint32_t row : 30;             // no buffer is large enough for more
+  uint32_t fromBelow : 1;        // was it reached from the row below?
+  uint32_t isFinishedThere : 1;  // and are all its neighbours in that row taken?
+  int32_t left, right;           // its first and its last column
 
   int64_t length() const { return int64_t(right) - left + 1; }
 };

@@ -282,7 +282,7 @@ template <class T, class Label> void compareToTwin(int width, int height, uint32
   const int levels = 1 << random() % 5, markers = 2 + int(random() % 30);  // one in so many
   Image<T> source(width, height);
   Image<Label> start(width, height);
-  source.fill([&](int, int, int) { return int(random()) % levels * 3; });
+  source.fill([&](int, int, int) { return int(random() % uint32_t(levels)) * 3 - (std::is_same_v<T, float> ? 5 : 0); });
   start.fill([&](int, int, int) { return random() % uint32_t(markers) ? 0 : 1 + random() % 5; });
 
   int bytes = 0;

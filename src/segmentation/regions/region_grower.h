@@ -2,8 +2,8 @@
 // as it was.
 #pragma once
 
-#include "segmentation/interval.h"
-#include "segmentation/runs.h"
+#include "segmentation/regions/interval.h"
+#include "segmentation/regions/runs.h"
 
 namespace kel {
 
@@ -73,8 +73,6 @@ template <class T, int Channels, class Joins> class RegionGrower {
   }
 
  private:
-  static constexpr Interval<uint8_t, 1> kFree{{0}, {0}};
-
   const Anywhere<T>* pixel(int64_t y, int64_t x) const { return image_[y] + x * Channels; }
 
   // Takes the pixel and what is reached from it to the left and to the right; returns the column behind that.
@@ -84,7 +82,7 @@ template <class T, int Channels, class Joins> class RegionGrower {
     while (left > 0 && !taken[left - 1] && joins_(pixel(y, left - 1), pixel(y, left))) --left;
     while (end < width_ && !taken[end] && joins_(pixel(y, end), pixel(y, end - 1))) ++end;
     std::memset(taken + left, 1, size_t(end - left));
-    runs_[count_++] = {uint32_t(y), 0, int32_t(left), int32_t(end - 1)};
+    runs_[count_++] = {uint32_t(y), 0, 0, int32_t(left), int32_t(end - 1)};
     return end;
   }
 
@@ -93,7 +91,7 @@ template <class T, int Channels, class Joins> class RegionGrower {
     const uint8_t* const taken = taken_ + y * width_;
     const int64_t end = std::min<int64_t>(int64_t(run.right) + 1 + reach_, width_);
     int64_t x = std::max(run.left - reach_, 0);
-    while ((x = findPixel<true>(taken, x, end, kFree)) < end) x = isReached(run, y, x) ? take(y, x) : x + 1;
+    while ((x = free_.find<true>(taken, x, end)) < end) x = isReached(run, y, x) ? take(y, x) : x + 1;
   }
 
   bool isReached(Run run, int64_t y, int64_t x) const {
@@ -110,6 +108,7 @@ template <class T, int Channels, class Joins> class RegionGrower {
   const Joins joins_;
   uint8_t* const taken_;
   Run* const runs_;
+  const Interval<uint8_t, 1> free_ = equalTo<uint8_t>(0);
   int64_t count_ = 0;
 };
 

@@ -6,7 +6,7 @@
 #include "core/threshold.h"
 #include "kelcv/segmentation.h"
 #include "segmentation/buffer_size.h"
-#include "segmentation/flood_fill.h"
+#include "segmentation/regions/flood_fill.h"
 
 namespace kel {
 namespace {
@@ -22,12 +22,12 @@ template <class T> KelResult checkLabels(int minLabel, int maxLabel, KelNormKind
 template <class T>
 void labelRegions(Rows<T> markers, KelSize size, int minLabel, int maxLabel, KelNormKind norm, int* number,
                   void* buffer) {
-  const Interval<T, 1> unlabelled{{kUnlabelled<T>}, {kUnlabelled<T>}};
+  const Interval<T, 1> unlabelled = equalTo(kUnlabelled<T>);
   const int reach = norm == kelNormInf ? 1 : 0;
   int label = minLabel, regions = 0;
   for (int y = 0; y < size.height; ++y) {
     int64_t x = 0;
-    while ((x = findPixel<true>(markers[y], x, size.width, unlabelled)) < size.width) {
+    while ((x = unlabelled.template find<true>(markers[y], x, size.width)) < size.width) {
       const T value = T(label);
       fillInterval(markers, size, {int(x), y}, unlabelled, &value, reach, 0, buffer);
       label = label == maxLabel ? minLabel : label + 1;

@@ -1,5 +1,5 @@
 #include "kelcv/segmentation.h"
-#include "segmentation/region.h"
+#include "segmentation/regions/region.h"
 #include "support/image.h"
 
 namespace kel {

@@ -5,7 +5,7 @@
 #include "core/scratch.h"
 #include "kelcv/segmentation.h"
 #include "segmentation/buffer_size.h"
-#include "segmentation/region_grower.h"
+#include "segmentation/regions/region_grower.h"
 
 namespace kel {
 namespace {
@@ -32,10 +32,10 @@ KelResult markSpeckles(Rows<T> image, KelSize size, T speckle, int largest, T to
     return std::abs(T(*a) - T(*b)) <= tolerance;  // narrow integers are subtracted as int, exactly
   };
   RegionGrower<T, 1, decltype(joins)> grower(image, size, 0, joins, taken, runs);
-  const Interval<uint8_t, 1> free{{0}, {0}};
+  const Interval<uint8_t, 1> free = equalTo<uint8_t>(0);
   for (int y = 0; y < size.height; ++y) {
     int64_t x = 0;
-    while ((x = findPixel<true>(taken + y * width, x, width, free)) < width) {
+    while ((x = free.find<true>(taken + y * width, x, width)) < width) {
       if (grower.grow({int(x), y}).area <= largest) grower.paintRegion(image, &speckle);
     }
   }
