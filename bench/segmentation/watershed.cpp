@@ -95,6 +95,30 @@ static Group queue = Group("watershed by level")
                          .add("smooth, binary heap", floodFromHeap(smooth))
                          .add("noise, binary heap", floodFromHeap(noise))
                          .add("copy", [] { copy(smooth.bytes, bytes.labels); });
+static auto grow(int flags) {
+  return [flags] {
+    bytes.restore();
+    keliSegmentGradient_8u_C1IR(smooth.bytes.data(), smooth.bytes.step, bytes.labels.data(), bytes.labels.step,
+                                bytes.labels.size(), kelNormL1, flags, buffer.data());
+  };
+}
+static Group gradient = Group("gradient segmentation").add("smooth", grow(0)).add("borders", grow(kelSegmentBorder4));
+
+// Segments of 120 x 108 pixels.
+static auto bound(KelNormKind norm) {
+  return [norm] {
+    static const Markers<uint8_t>& tiles = *[] {
+      auto* m = new Markers<uint8_t>;
+      for (int y = 0; y < 1080; ++y)
+        for (int x = 0; x < 1920; ++x) m->start.row(y)[x] = uint8_t(1 + x / 120 + y / 108 * 16);
+      return m;
+    }();
+    copy(tiles.start, bytes.labels);
+    keliBoundSegments_8u_C1IR(bytes.labels.data(), bytes.labels.step, bytes.labels.size(), 255, norm);
+  };
+}
+static Group boundaries = Group("borders between segments").add("L1", bound(kelNormL1)).add("Inf", bound(kelNormInf));
+
 static Group distance = Group("watershed by distance")
                             .add("smooth Inf", flood(smooth, kelNormInf, kelSegmentDistance))
                             .add("smooth L1", flood(smooth, kelNormL1, kelSegmentDistance))

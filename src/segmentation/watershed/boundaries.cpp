@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "core/check.h"
+#include "core/simd.h"
 #include "kelcv/segmentation.h"
 
 namespace kel {
@@ -19,13 +20,21 @@ template <class T> KelResult boundSegments(Rows<T> labels, KelSize size, T borde
     const auto* const above = y > 0 ? labels[y - 1] : nullptr;
     auto* const row = labels[y];
     for (int64_t x = 0; x < width; ++x) {
+      if (above && x > 0 && x + laneCount<T> < width) {
+        // Inside of a segment: as many pixels as a vector holds equal all neighbours before them.
+        const auto pixels = load<Lanes<T>>(row + x);
+        const auto equals = [&](const Anywhere<T>* neighbours) { return pixels == load<Lanes<T>>(neighbours); };
+        if (signBits(equals(row + x - 1) & equals(above + x - reach) & equals(above + x) & equals(above + x + reach)) ==
+            0xFFFF) {
+          x += laneCount<T> - 1;
+          continue;
+        }
+      }
       const T label = row[x];
       const auto parts = [&](T other) { return other != label && other != border; };
       bool isBorder = x > 0 && parts(row[x - 1]);
-      if (above) {
-        for (int64_t i = std::max<int64_t>(x - reach, 0); i <= std::min(x + reach, width - 1); ++i)
-          isBorder |= parts(above[i]);
-      }
+      for (int64_t i = std::max<int64_t>(x - reach, 0); above && i <= std::min(x + reach, width - 1); ++i)
+        isBorder |= parts(above[i]);
       if (isBorder) row[x] = border;
     }
   }

@@ -101,12 +101,12 @@ template <class Label, class Steps> class DistanceFlood {
       } else if constexpr (!Steps::corners) {
         visit(x, steps_.join(costs[x - 1], left, other[x], beside));
       } else {
-        Way<Cost> way{costs[x - 1] + steps_.beside, left};
-        const auto orCorner = [&](int dx) { way.orBetter(other[x + dx] + steps_.corner, direction(dx, Side)); };
         constexpr int firstCorner = visits == Visit::Due && Side == 1 ? 1 : -1;
-        orCorner(x < last ? firstCorner : -1);
+        const int first = x < last ? firstCorner : -1;
+        Way<Cost> way{other[x + first] + steps_.corner, direction(first, Side)};
         way.orBetter(other[x] + steps_.beside, beside);
-        if (x < last) orCorner(-firstCorner);
+        if (x < last) way.orBetter(other[x - firstCorner] + steps_.corner, direction(-firstCorner, Side));
+        way.orAsGood(costs[x - 1] + steps_.beside, left);
         visit(x, way);
       }
     }

@@ -125,7 +125,7 @@ template <class Steps> class DistanceFlood {
         const Cost there = costs[x + costOffsets_[origin]];
         labels[x] = label;
         costs[x] = cost >> 32 == there >> 32 ? there + 1 : std::max(level, there >> 32 << 32);
-        from[x] |= kDue;
+        from[x] |= kDue;  // the cost may have grown
       }
       changed = true;
       if (visits != Visit::First) callNeighbours(x, y);
@@ -140,10 +140,10 @@ template <class Steps> class DistanceFlood {
       x += Step;
       if (!isDue(x)) continue;
       if constexpr (Steps::corners) {
-        Way<Cost> way{costs[x - Step] + steps_.beside, behind};
-        way.orBetter(other[x - Step] + steps_.corner, direction(-Step, Side));
+        Way<Cost> way{other[x - Step] + steps_.corner, direction(-Step, Side)};
         way.orBetter(other[x] + steps_.beside, beside);
         if (x != last) way.orBetter(other[x + Step] + steps_.corner, direction(Step, Side));
+        way.orAsGood(costs[x - Step] + steps_.beside, behind);
         visit(x, way);
       } else {
         visit(x, steps_.join(costs[x - Step], behind, other[x], beside));

@@ -48,7 +48,12 @@ template <class Cost> struct Way {
   Direction from;
 
   void orBetter(Cost otherCost, Direction other) {
-    if (otherCost < cost) cost = otherCost, from = other;
+    from = otherCost < cost ? other : from;
+    cost = std::min(cost, otherCost);
+  }
+  void orAsGood(Cost otherCost, Direction other) {
+    from = otherCost <= cost ? other : from;
+    cost = std::min(cost, otherCost);
   }
 };
 

@@ -42,6 +42,38 @@ TEST(Boundaries, LieOnTheLaterSide) {
   }
 }
 
+// Every pixel is compared with the ones before it as they now are.
+template <class T> void plainBoundaries(Image<T>& labels, T border, int reach) {
+  for (int y = 0; y < labels.height; ++y) {
+    for (int x = 0; x < labels.width; ++x) {
+      const T label = labels.get(x, y);
+      const auto parts = [&](int px, int py) {
+        return px >= 0 && px < labels.width && py >= 0 && labels.get(px, py) != border && labels.get(px, py) != label;
+      };
+      if (parts(x - 1, y) || parts(x - reach, y - 1) || parts(x, y - 1) || parts(x + reach, y - 1))
+        labels.set(x, y, border);
+    }
+  }
+}
+
+template <class T> void compareWideSegments(auto bound) {
+  std::mt19937 random(1);
+  for (int i = 0; i < 200; ++i) {
+    Image<T> labels(30 + i % 40, 5, 1, {.gap = i % 3 * int(sizeof(T))}), expected(labels.width, labels.height);
+    T label = 1;
+    labels.fill([&](int, int, int) { return label = random() % 25 ? label : T(1 + random() % 3); });
+    if (i % 2) labels.fill([&](int x, int, int) { return labels.get(x, 0); });
+    expected.copyFrom(labels);
+    plainBoundaries<T>(expected, 3, i % 4 < 2);
+    ASSERT_EQ(bound(labels.at(), labels.step, labels.size(), 3, i % 4 < 2 ? kelNormInf : kelNormL1), kelOk);
+    ASSERT_TRUE(test::same(expected, labels));
+  }
+}
+TEST(Boundaries, SurroundWideSegments) {
+  compareWideSegments<uint8_t>(keliBoundSegments_8u_C1IR);
+  compareWideSegments<uint16_t>(keliBoundSegments_16u_C1IR);
+}
+
 TEST(Boundaries, RefuseWhatTheyCannotDo) {
   uint16_t labels[4] = {};
   EXPECT_EQ(keliBoundSegments_16u_C1IR(nullptr, 0, {0, 0}, 9, 2), kelErrNullPtr);

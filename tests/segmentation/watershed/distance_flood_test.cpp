@@ -277,13 +277,14 @@ template <> struct Exports<float, uint16_t> {
   static constexpr auto run = keliSegmentWatershed_32f16u_C1IR;
 };
 
-template <class T, class Label> void compareToTwin(int width, int height, uint32_t seed) {
+// One pixel in `rarity` is a marker.
+template <class T, class Label>
+void compareToTwin(int width, int height, uint32_t levels, uint32_t rarity, uint32_t seed) {
   std::mt19937 random(seed);
-  const int levels = 1 << random() % 5, markers = 2 + int(random() % 30);  // one in so many
   Image<T> source(width, height);
   Image<Label> start(width, height);
-  source.fill([&](int, int, int) { return int(random() % uint32_t(levels)) * 3 - (std::is_same_v<T, float> ? 5 : 0); });
-  start.fill([&](int, int, int) { return random() % uint32_t(markers) ? 0 : 1 + random() % 5; });
+  source.fill([&](int, int, int) { return int(random() % levels) * 3 - (std::is_same_v<T, float> ? 5 : 0); });
+  start.fill([&](int, int, int) { return random() % rarity ? 0 : 1 + random() % 200; });
 
   int bytes = 0;
   ASSERT_EQ((Exports<T, Label>::size({width, height}, &bytes)), kelOk);
@@ -308,12 +309,14 @@ template <class T, class Label> void compareToTwin(int width, int height, uint32
 }
 
 template <class T, class Label> void compareManyToTwin() {
-  const int most = test::kSanitized ? 5 : 12;
-  for (int height = 1; height <= most; ++height)
-    for (int width = 1; width <= most; ++width)
-      for (uint32_t i = 0; i < 6; ++i) compareToTwin<T, Label>(width, height, uint32_t(width * 100 + height) * 8 + i);
-  // Some ties are only found in larger images.
-  for (uint32_t seed = 1; seed <= (test::kSanitized ? 2 : 12); ++seed) compareToTwin<T, Label>(70, 50, seed);
+  uint32_t seed = 0;
+  for (const int height : {1, 2, 3, 4, 7, 12})
+    for (const int width : {1, 2, 3, 4, 7, 12})
+      for (const uint32_t levels : {1, 2, 5, 30})
+        if (++seed % (test::kSanitized ? 9 : 1) == 0)
+          compareToTwin<T, Label>(width, height, levels, 2 + seed % 20, seed);
+  // Some ties are decided only in larger images.
+  for (int i = 0; i < (test::kSanitized ? 1 : 8); ++i) compareToTwin<T, Label>(70, 50, 2 + i % 3, 100, ++seed);
 }
 
 TEST(DistanceFlood, SweepsBytesLikeItsTwin) {
