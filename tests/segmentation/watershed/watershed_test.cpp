@@ -138,7 +138,7 @@ TEST(Watershed, FindsRowsThatLieFarApart) {
 
 TEST(Watershed, RefusesWhatItCannotDo) {
   float heights[6] = {};
-  uint8_t source[6] = {}, buffer[2000];
+  uint8_t source[12] = {}, buffer[2000];
   uint16_t labels[6] = {};
   struct Case {
     int sourceStep, labelStep;
