@@ -142,8 +142,9 @@ KELCV_API KelResult keliFloodFill_Grad8Con_32f_C3IR(float* pImage, int imageStep
                                                     const float* pNewVal, const float* pMinDelta,
                                                     const float* pMaxDelta, KelFillRegion* pRegion, uint8_t* pBuffer);
 
-/* Pixels that are at most minDelta below and maxDelta above the seed. If more than a quarter as many runs of pixels
-   wait to be followed as the image has pixels, which happens only in tiny ones, the fill may end early. */
+/* Pixels that are at most minDelta below and maxDelta above the seed. In tiny images, and in others that are as full of
+   holes as a sieve, a fill may end early: it forgets the runs of pixels that it has not yet followed when they are a
+   quarter as many as the image has pixels. */
 KELCV_API KelResult keliFloodFill_Range4Con_8u_C1IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                                     uint8_t newVal, uint8_t minDelta, uint8_t maxDelta,
                                                     KelFillRegion* pRegion, uint8_t* pBuffer);

@@ -37,13 +37,16 @@ void labelRegions(Rows<T> markers, KelSize size, int minLabel, int maxLabel, Kel
   *number = regions;
 }
 
-template <class T>
+// `thresholdAbove` is the one of the marker's type.
+template <class T, class ThresholdAbove>
 KelResult labelInPlace(Rows<T> markers, KelSize size, int minLabel, int maxLabel, KelNormKind norm, int* number,
-                       void* buffer, void (*threshold)(Rows<const T>, Rows<T>, KelSize, T, T, bool)) {
+                       void* buffer, ThresholdAbove thresholdAbove) {
   if (!number || !buffer) return kelErrNullPtr;
   if (const KelResult failed = checkImages(size.width, size.height, markers)) return failed;
   if (const KelResult failed = checkLabels<T>(minLabel, maxLabel, norm)) return failed;
-  threshold(markers, markers, size, 0, kUnlabelled<T>, true);
+  T* const first = markers.first();
+  const int32_t step = int32_t(markers.step());
+  thresholdAbove(first, step, first, step, size, 0, kUnlabelled<T>);
   labelRegions(markers, size, minLabel, maxLabel, norm, number, buffer);
   return kelOk;
 }
@@ -64,12 +67,12 @@ KelResult keliLabelMarkersGetBufferSize_8u32s_C1R(KelSize roiSize, int* pBufferS
 KelResult keliLabelMarkers_8u_C1IR(uint8_t* pMarker, int markerStep, KelSize roiSize, int minLabel, int maxLabel,
                                    KelNormKind norm, int* pNumber, uint8_t* pBuffer) {
   return kel::labelInPlace<uint8_t>({pMarker, markerStep}, roiSize, minLabel, maxLabel, norm, pNumber, pBuffer,
-                                    kel::ThresholdValueKernel_8u_C1R);
+                                    kel::ThresholdAbove_8u_C1R);
 }
 KelResult keliLabelMarkers_16u_C1IR(uint16_t* pMarker, int markerStep, KelSize roiSize, int minLabel, int maxLabel,
                                     KelNormKind norm, int* pNumber, uint8_t* pBuffer) {
   return kel::labelInPlace<uint16_t>({pMarker, markerStep}, roiSize, minLabel, maxLabel, norm, pNumber, pBuffer,
-                                     kel::ThresholdValueKernel_16u_C1R);
+                                     kel::ThresholdAbove_16u_C1R);
 }
 KelResult keliLabelMarkers_8u32s_C1R(const uint8_t* pSrc, int srcStep, int* pDst, int dstStep, KelSize roiSize,
                                      int minLabel, int maxLabel, KelNormKind norm, int* pNumber, uint8_t* pBuffer) {

@@ -1,6 +1,8 @@
-// Finds regions whose pixels are reached one from the other, without painting anything: all decisions see the image
-// as it was.
+// Finds regions whose pixels are reached one from another. Nothing is painted meanwhile, so that every decision sees
+// the image as it was.
 #pragma once
+
+#include <cmath>
 
 #include "segmentation/regions/interval.h"
 #include "segmentation/regions/runs.h"
@@ -58,10 +60,11 @@ template <class T, int Channels, class Joins> class RegionGrower {
   Extent grow(KelPoint seed) {
     count_ = 0;
     take(seed.y, seed.x);
-    Extent extent(runs_[0]);
+    Extent extent;
     for (int64_t i = 0; i < count_; ++i) {
       const Run run = runs_[i];
-      if (i > 0) extent.widen(run), extent.area += run.length();
+      extent.surround(run);
+      extent.area += run.length();
       if (run.row > 0) search(run, int64_t(run.row) - 1);
       if (run.row + 1 < height_) search(run, int64_t(run.row) + 1);
     }

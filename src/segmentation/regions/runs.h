@@ -22,13 +22,10 @@ template <class T, int Channels> void paint(Rows<T> image, Run run, const T* val
 
 // How many pixels a region has, and the rectangle around its runs.
 struct Extent {
-  int64_t area;
-  int32_t left, top, right, bottom;
+  int64_t area = 0;
+  int32_t left = INT32_MAX, top = INT32_MAX, right = -1, bottom = -1;
 
-  explicit Extent(Run run)
-      : area(run.length()), left(run.left), top(int32_t(run.row)), right(run.right), bottom(int32_t(run.row)) {}
-
-  void widen(Run run) {
+  void surround(Run run) {
     left = std::min(left, run.left);
     top = std::min(top, int32_t(run.row));
     right = std::max(right, run.right);
