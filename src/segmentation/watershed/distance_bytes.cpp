@@ -152,7 +152,7 @@ template <class Label, class Steps> class DistanceFlood {
 template <class Label>
 void floodByDistance(Rows<const uint8_t> source, Rows<Label> markers, KelSize size, int norm, KelSegmentFlags flags,
                      void* buffer) {
-  floodInSteps<Cost>(size, norm, FineSteps<Cost, 64>(0), [&](const auto& steps) {
+  floodInSteps<Cost, 64>(size, norm, 0, [&](const auto& steps) {
     DistanceFlood flood(source, markers, size, steps, buffer);
     flood.run();
     if (flags & (kelSegmentBorder4 | kelSegmentBorder8))

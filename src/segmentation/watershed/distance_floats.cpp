@@ -179,7 +179,7 @@ template <class Steps> class DistanceFlood {
 
 void floodByDistance(Rows<const float> source, Rows<uint16_t> markers, KelSize size, int norm, KelSegmentFlags flags,
                      void* buffer) {
-  floodInSteps<Cost>(size, norm, FineSteps<Cost, 256>(1), [&](const auto& steps) {
+  floodInSteps<Cost, 256>(size, norm, 1, [&](const auto& steps) {
     DistanceFlood flood(source, markers, size, steps, buffer);
     flood.run();
     if (flags & (kelSegmentBorder4 | kelSegmentBorder8))

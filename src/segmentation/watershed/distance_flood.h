@@ -78,7 +78,7 @@ template <class Cost, int Unit> class FineSteps {
   static constexpr bool corners = false, fine = true;
   static constexpr Cost beside = Unit - 1, corner = 0;
 
-  // `extra` is added to slanting steps.
+  // Slanting steps are `extra` units longer.
   explicit FineSteps(int extra) {
     for (int d = 0; d < Unit; ++d)
       slanting_[d] = uint16_t(std::lround((d + std::sqrt(double(2 * Unit * Unit - d * d))) / 2) - 1 + extra);
@@ -94,41 +94,40 @@ template <class Cost, int Unit> class FineSteps {
   uint16_t slanting_[Unit];
 };
 
-// Calls flood(steps) with the steps of a norm: 3 stands for `fine`. A single column has no corners to speak of.
-template <class Cost, class Fine, class Flood>
-void floodInSteps(KelSize size, int norm, const Fine& fine, Flood flood) {
+// Calls flood(steps) with the steps of a norm; 3 stands for fine ones. A single column has no corners to speak of.
+template <class Cost, int Unit, class Flood> void floodInSteps(KelSize size, int norm, int extra, Flood flood) {
   if (size.width == 1 || norm == kelNormL1) return flood(Steps<Cost, false>{0, 0});
   if (norm == kelNormInf) return flood(Steps<Cost, true>{0, 0});
   if (norm == kelNormL2) return flood(Steps<Cost, true>{10, 14});
-  flood(fine);
+  flood(FineSteps<Cost, Unit>(extra));
 }
 
-// Draws borders between segments that have grown: of two neighbours with different labels, the one that was harder to
-// reach becomes border; of equals, the later one. Labels are read as they now are, and below a border pixel there is no
-// other border because of it. `cost(x, y)` tells what it took to reach a pixel.
+// Draws borders between segments that have grown. Of two neighbours with different labels, the one that was harder to
+// reach becomes border; of equals, the later one. Labels are compared as they now are, and none with a border above it.
+// `cost(x, y)` tells what it took to reach a pixel.
 template <class Label, class Cost>
 void drawBorders(Rows<Label> labels, KelSize size, Label border, bool corners, Cost cost) {
   for (int64_t y = 0; y < size.height; ++y) {
     auto* const row = labels[y];
     auto* const above = y > 0 ? labels[y - 1] : nullptr;
-    // Does the pixel become border because of one above it?
-    const auto isParted = [&](int64_t x, int64_t aboveX) {
+    // Compares a pixel with one above it. Is it the one that becomes border?
+    const auto becomesBorder = [&](int64_t x, int64_t aboveX) {
       if (above[aboveX] == border || above[aboveX] == row[x]) return false;
-      const bool isLater = cost(aboveX, y - 1) <= cost(x, y);
-      (isLater ? row[x] : above[aboveX]) = border;
-      return isLater;
+      const bool becomes = cost(aboveX, y - 1) <= cost(x, y);
+      (becomes ? row[x] : above[aboveX]) = border;
+      return becomes;
     };
 
     for (int64_t x = 0; x < size.width; ++x) {
-      if (above && isParted(x, x)) continue;
+      if (above && becomesBorder(x, x)) continue;
       if (x + 1 == size.width || row[x] == row[x + 1]) continue;
-      if (cost(x, y) <= cost(x + 1, y)) ++x;  // marks the later one, which then is done
+      if (cost(x, y) <= cost(x + 1, y)) ++x;
       row[x] = border;
     }
     if (!above || !corners) continue;
     for (int64_t x = 0; x < size.width; ++x) {
-      if (row[x] == border || (x > 0 && isParted(x, x - 1))) continue;
-      if (x + 1 < size.width) isParted(x, x + 1);
+      if (row[x] == border || (x > 0 && becomesBorder(x, x - 1))) continue;
+      if (x + 1 < size.width) becomesBorder(x, x + 1);
     }
   }
 }

@@ -174,5 +174,28 @@ TEST(LevelFlood, GrowsWhereGradientsAreSmall) {
   }
 }
 
+TEST(LevelFlood, RefusesGradientsItCannotFollow) {
+  uint8_t source[18] = {}, labels[6] = {}, buffer[300];
+  struct Case {
+    int sourceStep, labelStep;
+    KelSize size;
+    int norm;
+    KelResult result;
+  } const cases[] = {{0, 0, {2, 0}, 2, kelErrSize},      {5, 2, {2, 3}, 2, kelErrStep},
+                     {6, 1, {2, 3}, 2, kelErrStep},      {6, 2, {2, 3}, 2, kelErrBadArg},
+                     {6, 2, {2, 3}, -1, kelErrBadArg},   {6, 2, {2, 3}, 1, kelOk},
+                     {6, 2, {1 << 30, 3}, 1, kelErrStep}};
+  for (const Case& c : cases) {
+    EXPECT_EQ(keliSegmentGradient_8u_C3IR(source, c.sourceStep, labels, c.labelStep, c.size, c.norm, 0, buffer),
+              c.result)
+        << &c - cases;
+  }
+  EXPECT_EQ(keliSegmentGradient_8u_C3IR(source, 0, labels, 0, {0, 0}, 0, 0, nullptr), kelErrNullPtr);
+  int bytes = 5;
+  EXPECT_EQ(keliSegmentGradientGetBufferSize_8u_C3R({20000, 20000}, &bytes), kelErrSizeTooLarge);
+  EXPECT_EQ(keliSegmentGradientGetBufferSize_8u_C3R({3, 2}, &bytes), kelOk);
+  EXPECT_EQ(bytes, 17 * 6 + 115);
+}
+
 }  // namespace
 }  // namespace kel
