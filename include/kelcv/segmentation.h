@@ -68,7 +68,7 @@ typedef struct KelFillRegion {
   KelRect rect;    /* the smallest rectangle around the region */
 } KelFillRegion;
 
-/* For fills of equal pixels, and (Grad) for all others. */
+/* For fills of equal pixels, and (Grad) for all others. From 2 GiB on, read the size as an unsigned number. */
 KELCV_API KelResult keliFloodFillGetSize(KelSize roiSize, int* pBufferSize);
 KELCV_API KelResult keliFloodFillGetSize_Grad(KelSize roiSize, int* pBufferSize);
 

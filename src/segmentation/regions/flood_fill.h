@@ -55,8 +55,7 @@ Extent fillInterval(Rows<T> image, KelSize size, KelPoint seed, const Interval<T
       while ((x = interval.template find<true>(image[y], x, end)) < end) {
         Run next = fillRun(y, x);
         next.fromBelow = step < 0;
-        next.isFinishedThere = run.left <= std::max(next.left - reach, 0) &&
-                               run.right >= std::min<int64_t>(int64_t(next.right) + reach, width - 1);
+        next.isFinishedThere = run.left <= next.left && run.right >= next.right;
         wait(next);
         x = int64_t(next.right) + 2;
       }

@@ -10,7 +10,7 @@ namespace kel {
 struct Run {
   uint32_t row : 30;             // no buffer is large enough for more
   uint32_t fromBelow : 1;        // was it reached from the row below?
-  uint32_t isFinishedThere : 1;  // and are all its neighbours in that row taken?
+  uint32_t isFinishedThere : 1;  // and is nothing left to search there?
   int32_t left, right;           // its first and its last column
 
   int64_t length() const { return int64_t(right) - left + 1; }

@@ -20,12 +20,11 @@ template <class T> KelResult boundSegments(Rows<T> labels, KelSize size, T borde
     const auto* const above = y > 0 ? labels[y - 1] : nullptr;
     auto* const row = labels[y];
     for (int64_t x = 0; x < width; ++x) {
-      if (above && x > 0 && x + laneCount<T> < width) {
-        // Inside of a segment: as many pixels as a vector holds equal all neighbours before them.
+      if (above && x > 0 && x + laneCount<T> <= width) {
+        // Inside of a segment, for as many pixels as a vector holds, the ones to the left and above are equal. Then so
+        // are those at the corners, or they are border: or else the ones above would have become border themselves.
         const auto pixels = load<Lanes<T>>(row + x);
-        const auto equals = [&](const Anywhere<T>* neighbours) { return pixels == load<Lanes<T>>(neighbours); };
-        if (signBits(equals(row + x - 1) & equals(above + x - reach) & equals(above + x) & equals(above + x + reach)) ==
-            0xFFFF) {
+        if (signBits((pixels == load<Lanes<T>>(row + x - 1)) & (pixels == load<Lanes<T>>(above + x))) == 0xFFFF) {
           x += laneCount<T> - 1;
           continue;
         }
