@@ -34,9 +34,9 @@ template <class Label> class TwinOfBytes {
         width_(source.width),
         height_(source.height),
         norm_(width_ == 1 ? +kelNormL1 : norm),
-        costs(size_t(width_ * height_), int64_t(1) << 40),
-        from_(costs.size(), Offset{0, 0}),
-        pending_(costs.size(), 0),
+        costs_(size_t(width_ * height_), int64_t(1) << 40),
+        from_(costs_.size(), Offset{0, 0}),
+        pending_(costs_.size(), 0),
         pendingRows_(size_t(height_), 1) {
     for (int y = 0; y < height_; ++y)
       for (int x = 0; x < width_; ++x)
@@ -53,7 +53,7 @@ template <class Label> class TwinOfBytes {
       for (int y = height_ - 2; y >= 0; --y) changed |= sweep(y, 1, true, true);
     }
   }
-  int64_t& cost(int x, int y) { return costs[size_t(y * width_ + x)]; }
+  int64_t& cost(int x, int y) { return costs_[size_t(y * width_ + x)]; }
   bool isHarder(int ax, int ay, int bx, int by) { return cost(ax, ay) > cost(bx, by); }
 
  private:
@@ -115,7 +115,7 @@ template <class Label> class TwinOfBytes {
   const Image<uint8_t>& source_;
   Image<Label>& labels_;
   const int width_, height_, norm_;
-  std::vector<int64_t> costs;
+  std::vector<int64_t> costs_;
   std::vector<Offset> from_;
   std::vector<uint8_t> pending_, pendingRows_;
 };
