@@ -17,6 +17,7 @@
 #include "kelcv/filters.h"
 #include "kelcv/pyramids.h"
 #include "kelcv/sampling.h"
+#include "kelcv/segmentation.h"
 #include "kelcv/statistics.h"
 #include "kelcv/tracking.h"
 
