@@ -202,6 +202,149 @@ KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_Low_16s_C1R(KelSize ro
 KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_Low_16s_C3R(KelSize roiSize, int kernelSize,
                                                                       int32_t* pBufferSize);
 
+/* --- Separable filters ---
+
+   Each pixel becomes a weighted mean of those around it, whose weights are the products of a row kernel and a
+   column kernel of your own. The kernels are not reversed: their first taps belong to the leftmost and to the
+   uppermost pixel. Of an even number of taps, one more lies to the right or below.
+
+   8u, 8u16s and 16s images take kernels of integers with a divisor, 16u and 32f images kernels of floats. The
+   divisor applies to both kernels, so that sums of products are divided by its square. Integers are then cut off,
+   not rounded. */
+
+typedef struct KelSeparableSpec KelSeparableSpec;
+
+/* The bytes that the record of the kernels must have; kernelType is kelType16s or kelType32f. */
+KELCV_API KelResult keliFilterSeparableGetSpecSize(KelSize kernelSize, KelDataKind kernelType, int numChannels,
+                                                   int32_t* pSpecSize);
+KELCV_API KelResult keliFilterSeparableGetSpecSize_L(KelSize kernelSize, KelDataKind kernelType, int numChannels,
+                                                     int32_t* pSpecSize);
+
+/* Fills the record with kernelSize.width taps for the rows and kernelSize.height taps for the columns. Filters
+   only read it, several at a time if you like. It must stay where it is. */
+KELCV_API KelResult keliFilterSeparableInit_16s(const int16_t* pRowKernel, const int16_t* pColumnKernel,
+                                                KelSize kernelSize, int divisor, int scaleFactor, KelDataKind dataType,
+                                                int numChannels, KelSeparableSpec* pSpec);
+KELCV_API KelResult keliFilterSeparableInit_16s_L(const int16_t* pRowKernel, const int16_t* pColumnKernel,
+                                                  KelSize kernelSize, int divisor, int scaleFactor,
+                                                  KelDataKind dataType, int numChannels, KelSeparableSpec* pSpec);
+KELCV_API KelResult keliFilterSeparableInit_32f(const float* pRowKernel, const float* pColumnKernel, KelSize kernelSize,
+                                                KelDataKind dataType, int numChannels, KelSeparableSpec* pSpec);
+KELCV_API KelResult keliFilterSeparableInit_32f_L(const float* pRowKernel, const float* pColumnKernel,
+                                                  KelSize kernelSize, KelDataKind dataType, int numChannels,
+                                                  KelSeparableSpec* pSpec);
+
+/* The bytes that pBuffer of the filters must have, at any address. */
+KELCV_API KelResult keliFilterSeparableGetBufferSize(KelSize roiSize, KelSize kernelSize, KelDataKind dataType,
+                                                     KelDataKind kernelType, int numChannels, int32_t* pBufferSize);
+KELCV_API KelResult keliFilterSeparableGetBufferSize_L(KelSizeL roiSize, KelSize kernelSize, KelDataKind dataType,
+                                                       KelDataKind kernelType, int numChannels, int64_t* pBufferSize);
+
+/* Filter images of one, three or four channels, all of which are filtered alike. pBorderValue has a value for each
+   of them, and may not be null even if no pixel is made of it. */
+KELCV_API KelResult keliFilterSeparable_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
+                                               KelSize roiSize, KelBorderKind borderType, uint8_t borderValue,
+                                               const KelSeparableSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterSeparable_8u_C1R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
+                                                 KelSizeL roiSize, KelBorderKind borderType, uint8_t borderValue,
+                                                 const KelSeparableSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterSeparable_8u_C3R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
+                                               KelSize roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                               const KelSeparableSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterSeparable_8u_C3R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
+                                                 KelSizeL roiSize, KelBorderKind borderType,
+                                                 const uint8_t* pBorderValue, const KelSeparableSpec* pSpec,
+                                                 uint8_t* pBuffer);
+KELCV_API KelResult keliFilterSeparable_8u_C4R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
+                                               KelSize roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                               const KelSeparableSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterSeparable_8u_C4R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
+                                                 KelSizeL roiSize, KelBorderKind borderType,
+                                                 const uint8_t* pBorderValue, const KelSeparableSpec* pSpec,
+                                                 uint8_t* pBuffer);
+KELCV_API KelResult keliFilterSeparable_8u16s_C1R(const uint8_t* pSrc, int srcStep, int16_t* pDst, int dstStep,
+                                                  KelSize roiSize, KelBorderKind borderType, uint8_t borderValue,
+                                                  const KelSeparableSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterSeparable_8u16s_C1R_L(const uint8_t* pSrc, int64_t srcStep, int16_t* pDst,
+                                                    int64_t dstStep, KelSizeL roiSize, KelBorderKind borderType,
+                                                    uint8_t borderValue, const KelSeparableSpec* pSpec,
+                                                    uint8_t* pBuffer);
+KELCV_API KelResult keliFilterSeparable_8u16s_C3R(const uint8_t* pSrc, int srcStep, int16_t* pDst, int dstStep,
+                                                  KelSize roiSize, KelBorderKind borderType,
+                                                  const uint8_t* pBorderValue, const KelSeparableSpec* pSpec,
+                                                  uint8_t* pBuffer);
+KELCV_API KelResult keliFilterSeparable_8u16s_C3R_L(const uint8_t* pSrc, int64_t srcStep, int16_t* pDst,
+                                                    int64_t dstStep, KelSizeL roiSize, KelBorderKind borderType,
+                                                    const uint8_t* pBorderValue, const KelSeparableSpec* pSpec,
+                                                    uint8_t* pBuffer);
+KELCV_API KelResult keliFilterSeparable_8u16s_C4R(const uint8_t* pSrc, int srcStep, int16_t* pDst, int dstStep,
+                                                  KelSize roiSize, KelBorderKind borderType,
+                                                  const uint8_t* pBorderValue, const KelSeparableSpec* pSpec,
+                                                  uint8_t* pBuffer);
+KELCV_API KelResult keliFilterSeparable_8u16s_C4R_L(const uint8_t* pSrc, int64_t srcStep, int16_t* pDst,
+                                                    int64_t dstStep, KelSizeL roiSize, KelBorderKind borderType,
+                                                    const uint8_t* pBorderValue, const KelSeparableSpec* pSpec,
+                                                    uint8_t* pBuffer);
+KELCV_API KelResult keliFilterSeparable_16s_C1R(const int16_t* pSrc, int srcStep, int16_t* pDst, int dstStep,
+                                                KelSize roiSize, KelBorderKind borderType, int16_t borderValue,
+                                                const KelSeparableSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterSeparable_16s_C1R_L(const int16_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
+                                                  KelSizeL roiSize, KelBorderKind borderType, int16_t borderValue,
+                                                  const KelSeparableSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterSeparable_16s_C3R(const int16_t* pSrc, int srcStep, int16_t* pDst, int dstStep,
+                                                KelSize roiSize, KelBorderKind borderType, const int16_t* pBorderValue,
+                                                const KelSeparableSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterSeparable_16s_C3R_L(const int16_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
+                                                  KelSizeL roiSize, KelBorderKind borderType,
+                                                  const int16_t* pBorderValue, const KelSeparableSpec* pSpec,
+                                                  uint8_t* pBuffer);
+KELCV_API KelResult keliFilterSeparable_16s_C4R(const int16_t* pSrc, int srcStep, int16_t* pDst, int dstStep,
+                                                KelSize roiSize, KelBorderKind borderType, const int16_t* pBorderValue,
+                                                const KelSeparableSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterSeparable_16s_C4R_L(const int16_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
+                                                  KelSizeL roiSize, KelBorderKind borderType,
+                                                  const int16_t* pBorderValue, const KelSeparableSpec* pSpec,
+                                                  uint8_t* pBuffer);
+KELCV_API KelResult keliFilterSeparable_16u_C1R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep,
+                                                KelSize roiSize, KelBorderKind borderType, uint16_t borderValue,
+                                                const KelSeparableSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterSeparable_16u_C1R_L(const uint16_t* pSrc, int64_t srcStep, uint16_t* pDst,
+                                                  int64_t dstStep, KelSizeL roiSize, KelBorderKind borderType,
+                                                  uint16_t borderValue, const KelSeparableSpec* pSpec,
+                                                  uint8_t* pBuffer);
+KELCV_API KelResult keliFilterSeparable_16u_C3R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep,
+                                                KelSize roiSize, KelBorderKind borderType, const uint16_t* pBorderValue,
+                                                const KelSeparableSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterSeparable_16u_C3R_L(const uint16_t* pSrc, int64_t srcStep, uint16_t* pDst,
+                                                  int64_t dstStep, KelSizeL roiSize, KelBorderKind borderType,
+                                                  const uint16_t* pBorderValue, const KelSeparableSpec* pSpec,
+                                                  uint8_t* pBuffer);
+KELCV_API KelResult keliFilterSeparable_16u_C4R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep,
+                                                KelSize roiSize, KelBorderKind borderType, const uint16_t* pBorderValue,
+                                                const KelSeparableSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterSeparable_16u_C4R_L(const uint16_t* pSrc, int64_t srcStep, uint16_t* pDst,
+                                                  int64_t dstStep, KelSizeL roiSize, KelBorderKind borderType,
+                                                  const uint16_t* pBorderValue, const KelSeparableSpec* pSpec,
+                                                  uint8_t* pBuffer);
+KELCV_API KelResult keliFilterSeparable_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep,
+                                                KelSize roiSize, KelBorderKind borderType, float borderValue,
+                                                const KelSeparableSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterSeparable_32f_C1R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
+                                                  KelSizeL roiSize, KelBorderKind borderType, float borderValue,
+                                                  const KelSeparableSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterSeparable_32f_C3R(const float* pSrc, int srcStep, float* pDst, int dstStep,
+                                                KelSize roiSize, KelBorderKind borderType, const float* pBorderValue,
+                                                const KelSeparableSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterSeparable_32f_C3R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
+                                                  KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,
+                                                  const KelSeparableSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterSeparable_32f_C4R(const float* pSrc, int srcStep, float* pDst, int dstStep,
+                                                KelSize roiSize, KelBorderKind borderType, const float* pBorderValue,
+                                                const KelSeparableSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterSeparable_32f_C4R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
+                                                  KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,
+                                                  const KelSeparableSpec* pSpec, uint8_t* pBuffer);
+
 #ifdef __cplusplus
 }
 #endif

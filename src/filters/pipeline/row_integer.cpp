@@ -10,6 +10,7 @@
 
 #include "core/numbers.h"
 #include "core/scratch.h"
+#include "filters/pipeline/exact_sums.h"
 #include "filters/pipeline/row_pipeline.h"
 #include "filters/pipeline/weighted_sums.h"
 #include "kelcv/filters.h"
@@ -23,54 +24,6 @@ template <class Src, int Channels> using IntegerRowFilter = RowFilter<Src, int16
 // them, even if it begins before `from`.
 template <class Make> void inSteps(int64_t from, int64_t to, int64_t step, const Make& make) {
   for (; from < to; from += step) make(std::min(from, to - step));
-}
-
-// --- Exact sums of products ---
-//
-// Two taps at a time weigh pairs of values. Weights are Shorts, and sums have 32 bits, or SignedBytes, and sums
-// have 16.
-
-// With one channel, neighbours are pairs as they are: `a` holds the sums of values 0 2 4 ... and `b` those of
-// 1 3 5 ... With three, `a` holds the first half of the values and `b` the second.
-template <class V> struct Halves {
-  V a, b;
-  friend Halves operator+(Halves x, Halves y) { return {x.a + y.a, x.b + y.b}; }
-};
-
-// The values that Weights weigh, in lanes of the same size.
-template <class Weights, class Src> auto read(const Src* p) {
-  if constexpr (std::is_same_v<Weights, SignedBytes>)
-    return load<Bytes>(p);
-  else if constexpr (sizeof(Src) == 1)
-    return lowShorts(load8Bytes<Bytes>(p));
-  else
-    return load<Shorts>(p);
-}
-
-// Each tap beside the next one. The last one comes twice: beside a 0, and behind a 0.
-template <class Weights> const Weights* takePairs(Scratch& scratch, const int16_t* kernel, int64_t taps) {
-  using T = std::conditional_t<std::is_same_v<Weights, SignedBytes>, int8_t, int16_t>;
-  const auto* tap = anywhere(kernel);
-  auto* const pairs = scratch.take<Weights>(taps + 1);
-  for (int64_t k = 0; k < taps - 1; ++k) pairs[k] = spreadPair(T(tap[k]), T(tap[k + 1]));
-  pairs[taps - 1] = spreadPair(T(tap[taps - 1]), T(0));
-  pairs[taps] = spreadPair(T(0), T(tap[taps - 1]));
-  return pairs;
-}
-
-template <class Weights>
-using PairSums = Halves<std::conditional_t<std::is_same_v<Weights, SignedBytes>, Shorts, Ints>>;
-
-template <int Channels, class Weights, class Src> PairSums<Weights> twoTaps(const Src* p, const Weights* pair) {
-  const auto x = read<Weights>(p), y = read<Weights>(p + Channels);
-  if constexpr (Channels == 1) return {dotPairs(x, *pair), dotPairs(y, *pair)};
-  return {dotPairs(zipLow(x, y), *pair), dotPairs(zipHigh(x, y), *pair)};
-}
-
-template <int Channels, class Weights, class Src> PairSums<Weights> lastTap(const Src* p, const Weights* pair) {
-  const auto x = read<Weights>(p);
-  if constexpr (Channels == 1) return {dotPairs(x, pair[0]), dotPairs(x, pair[1])};
-  return {dotPairs(zipLow(x, x), *pair), dotPairs(zipHigh(x, x), *pair)};
 }
 
 template <int Channels> void storeSaturated(Halves<Ints> v, int16_t* out) {
@@ -103,11 +56,7 @@ template <class Src, int Channels, int Taps, class Weights> struct ExactSums {
   int64_t usual(bool middle, int64_t pixels) const { return roundedPixels<Src, Channels, Taps>(middle, pixels); }
 
   template <bool Usual> void make(const Src* p, int16_t* out) const {
-    const int64_t n = Taps > 0 ? Taps : taps;
-    PairSums<Weights> sum{};
-    int64_t k = 0;
-    for (; k + 2 <= n; k += 2) sum = sum + twoTaps<Channels>(p + k * Channels, pairs + k);
-    if (k < n) sum = sum + lastTap<Channels>(p + k * Channels, pairs + k);
+    const PairSums<Weights> sum = exactSum<Channels>(p, pairs, Taps > 0 ? Taps : taps);
 
     // Sums of 16 bits are converted in the upper half of 32: 65536 times as large, which changes no other bit.
     const Floats factor = kWidth == 16 ? reciprocal / 65536.0f : reciprocal;
@@ -118,13 +67,12 @@ template <class Src, int Channels, int Taps, class Weights> struct ExactSums {
     if constexpr (kWidth == 8) {
       storeSaturated<Channels>({quotient(sum.a), quotient(sum.b)}, out);
     } else {
-      const Shorts low = Channels == 1 ? zipLow(sum.a, sum.b) : sum.a;
-      const Shorts high = Channels == 1 ? zipHigh(sum.a, sum.b) : sum.b;
+      const PairSums<Weights> inOrder = sorted<Channels>(sum);
       const auto quotients = [&](Shorts x) {
         return saturateToShorts(quotient((Ints)zipLow(Shorts{}, x)), quotient((Ints)zipHigh(Shorts{}, x)));
       };
-      store(out, quotients(low));
-      store(out + 8, quotients(high));
+      store(out, quotients(inOrder.a));
+      store(out + 8, quotients(inOrder.b));
     }
   }
 };

@@ -9,6 +9,7 @@ namespace kel {
 
 struct FloatSums {
   using Source = float;
+  using Tap = float;
   using Target = float;
   using Vector = Floats;
 
@@ -22,6 +23,7 @@ struct FloatSums {
 // range of 32-bit integers must be cut off before it is rounded; one below it saturates as it should.
 struct WordSums {
   using Source = uint16_t;
+  using Tap = uint16_t;
   using Target = uint16_t;
   using Vector = Floats;
   Floats reciprocal;

@@ -1,0 +1,99 @@
+/* Edges and straight lines. */
+#ifndef KELCV_FEATURES_H
+#define KELCV_FEATURES_H
+
+#include "kelcv/types.h"
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+/* --- Edges, after Canny ---
+
+   Images of 255 on edges and 0 elsewhere. An edge is a ridge of the gradient's length: thin, longer than
+   highThreshold in one place at least, and longer than lowThreshold all along. Smooth noisy images before.
+   Regions that need a buffer of 2 GiB or more are refused, but not by functions with an _L. */
+
+/* Finds the edges of an image, with derivatives of its own: Sobel 3x3 or 5x5, or Scharr 3x3. Borders are
+   kelBorderReplicate or kelBorderConst, with any sides in memory, or kelBorderInMem. The result may overwrite
+   the source. */
+KELCV_API KelResult keliCannyBorder_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
+                                           KelSize roiSize, KelDiffFilterType filterType, KelMaskCode mask,
+                                           KelBorderKind borderType, uint8_t borderValue, float lowThreshold,
+                                           float highThreshold, KelGradientNorm norm, uint8_t* pBuffer);
+KELCV_API KelResult keliCannyBorderGetSize(KelSize roiSize, KelDiffFilterType filterType, KelMaskCode mask, int unused,
+                                           int32_t* pBufferSize);
+
+/* Finds the edges of an image of which you have the derivatives. The norm is kelGradientNormL1 where no other
+   is given. The size queries serve both types. */
+KELCV_API KelResult keliCanny_16s8u_C1R(const int16_t* pSrcDx, int srcDxStep, const int16_t* pSrcDy, int srcDyStep,
+                                        uint8_t* pDst, int dstStep, KelSize roiSize, float lowThreshold,
+                                        float highThreshold, uint8_t* pBuffer);
+KELCV_API KelResult keliCanny_32f8u_C1R(const float* pSrcDx, int srcDxStep, const float* pSrcDy, int srcDyStep,
+                                        uint8_t* pDst, int dstStep, KelSize roiSize, float lowThreshold,
+                                        float highThreshold, uint8_t* pBuffer);
+KELCV_API KelResult keliCannyGetSize(KelSize roiSize, int32_t* pBufferSize);
+KELCV_API KelResult keliCanny_16s8u_C1R_L(const int16_t* pSrcDx, int64_t srcDxStep, const int16_t* pSrcDy,
+                                          int64_t srcDyStep, uint8_t* pDst, int64_t dstStep, KelSizeL roiSize,
+                                          float lowThreshold, float highThreshold, KelGradientNorm norm,
+                                          uint8_t* pBuffer);
+KELCV_API KelResult keliCanny_32f8u_C1R_L(const float* pSrcDx, int64_t srcDxStep, const float* pSrcDy,
+                                          int64_t srcDyStep, uint8_t* pDst, int64_t dstStep, KelSizeL roiSize,
+                                          float lowThreshold, float highThreshold, KelGradientNorm norm,
+                                          uint8_t* pBuffer);
+KELCV_API KelResult keliCannyGetSize_L(KelSizeL roiSize, int64_t* pBufferSize);
+
+/* --- Lines, after Hough ---
+
+   A line is the distance rho from the first pixel and the angle theta of the way there: all (x, y) where
+   x * cos(theta) + y * sin(theta) = rho. Every pixel that is not 0, of an edge image for instance, votes for the
+   lines through it. delta is the distance between two lines that are told apart: one pixel and one degree
+   (in radians) suit most images. */
+
+/* Finds up to maxLineCount lines with more than `threshold` votes, and more than lines nearby. The one with most
+   votes comes first. Returns kelWarnOutputFull if there were more of them. */
+KELCV_API KelResult keliHoughLine_8u32f_C1R(const uint8_t* pSrc, int srcStep, KelSize roiSize, KelPointPolar delta,
+                                            int threshold, KelPointPolar* pLine, int maxLineCount, int32_t* pLineCount,
+                                            uint8_t* pBuffer);
+
+/* The same for lines from dstRoi[0] to dstRoi[1]. Angles in that array that lie outside of 0 to pi are changed. */
+KELCV_API KelResult keliHoughLine_Region_8u32f_C1R(const uint8_t* pSrc, int srcStep, KelSize roiSize,
+                                                   KelPointPolar* pLine, KelPointPolar dstRoi[2], int maxLineCount,
+                                                   int32_t* pLineCount, KelPointPolar delta, int threshold,
+                                                   uint8_t* pBuffer);
+
+/* The size of the buffer of both. Returns kelWarnSizeOverflow if that is 2 GiB or more, which is too large. */
+KELCV_API KelResult keliHoughLineGetSize_8u_C1R(KelSize roiSize, KelPointPolar delta, int maxLineCount,
+                                                int32_t* pBufSize);
+
+/* --- Line segments, after Hough ---
+
+   Points vote in random order, though in the same one every time. A line with `threshold` votes is followed
+   both ways over gaps of up to lineGap pixels, and is a segment if it extends lineLength pixels in x or y. */
+
+typedef struct KelLineSegment {
+  int32_t x1, y1, x2, y2;
+} KelLineSegment;
+
+/* The directions of the lines, for any number of images; it may be moved and copied. */
+typedef struct KelHoughProbLineSpec KelHoughProbLineSpec;
+
+/* Finds up to maxLineCount segments. Returns kelWarnOutputFull as soon as there is one more. */
+KELCV_API KelResult keliHoughProbLine_8u32f_C1R(const uint8_t* pSrc, int srcStep, KelSize roiSize, int threshold,
+                                                int lineLength, int lineGap, KelLineSegment* pLine, int maxLineCount,
+                                                int32_t* pLineCount, uint8_t* pBuffer,
+                                                const KelHoughProbLineSpec* pSpec);
+
+/* Makes a spec for lines that are `delta` apart. The hint is of no consequence. */
+KELCV_API KelResult keliHoughProbLineInit_8u32f_C1R(KelSize roiSize, KelPointPolar delta, int hint,
+                                                    KelHoughProbLineSpec* pSpec);
+
+/* The sizes of a spec and of a buffer. Returns kelWarnSizeOverflow if one is 2 GiB or more, which is too large. */
+KELCV_API KelResult keliHoughProbLineGetSize_8u_C1R(KelSize roiSize, KelPointPolar delta, int32_t* pSpecSize,
+                                                    int32_t* pBufSize);
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif

@@ -1,0 +1,74 @@
+// Exact sums of weighted integers along a row.
+//
+// Two taps at a time weigh pairs of values. Weights are Shorts, and sums have 32 bits, or SignedBytes, and sums
+// have 16.
+#pragma once
+
+#include <type_traits>
+
+#include "core/rows.h"
+#include "core/scratch.h"
+#include "core/simd.h"
+
+namespace kel {
+
+// With one channel, neighbours are pairs as they are: `a` holds the sums of values 0 2 4 ... and `b` those of
+// 1 3 5 ... With three, `a` holds the first half of the values and `b` the second.
+template <class V> struct Halves {
+  V a, b;
+  friend Halves operator+(Halves x, Halves y) { return {x.a + y.a, x.b + y.b}; }
+};
+
+// The values that Weights weigh, in lanes of the same size.
+template <class Weights, class Src> auto read(const Src* p) {
+  if constexpr (std::is_same_v<Weights, SignedBytes>)
+    return load<Bytes>(p);
+  else if constexpr (sizeof(Src) == 1)
+    return lowShorts(load8Bytes<Bytes>(p));
+  else
+    return load<Shorts>(p);
+}
+
+// Each tap beside the next one. The last one comes twice: beside a 0, and behind a 0.
+template <class Weights> const Weights* takePairs(Scratch& scratch, const int16_t* kernel, int64_t taps) {
+  using T = std::conditional_t<std::is_same_v<Weights, SignedBytes>, int8_t, int16_t>;
+  const auto* tap = anywhere(kernel);
+  auto* const pairs = scratch.take<Weights>(taps + 1);
+  for (int64_t k = 0; k < taps - 1; ++k) pairs[k] = spreadPair(T(tap[k]), T(tap[k + 1]));
+  pairs[taps - 1] = spreadPair(T(tap[taps - 1]), T(0));
+  pairs[taps] = spreadPair(T(0), T(tap[taps - 1]));
+  return pairs;
+}
+
+template <class Weights>
+using PairSums = Halves<std::conditional_t<std::is_same_v<Weights, SignedBytes>, Shorts, Ints>>;
+
+template <int Channels, class Weights, class Src> PairSums<Weights> twoTaps(const Src* p, const Weights* pair) {
+  const auto x = read<Weights>(p), y = read<Weights>(p + Channels);
+  if constexpr (Channels == 1) return {dotPairs(x, *pair), dotPairs(y, *pair)};
+  return {dotPairs(zipLow(x, y), *pair), dotPairs(zipHigh(x, y), *pair)};
+}
+
+template <int Channels, class Weights, class Src> PairSums<Weights> lastTap(const Src* p, const Weights* pair) {
+  const auto x = read<Weights>(p);
+  if constexpr (Channels == 1) return {dotPairs(x, pair[0]), dotPairs(x, pair[1])};
+  return {dotPairs(zipLow(x, x), *pair), dotPairs(zipHigh(x, x), *pair)};
+}
+
+// The same values from left to right.
+template <int Channels, class V> Halves<V> sorted(Halves<V> v) {
+  if constexpr (Channels == 1) return {zipLow(v.a, v.b), zipHigh(v.a, v.b)};
+  return v;
+}
+
+// As many sums as a vector of Weights has lanes, from the value at p on.
+template <int Channels, class Weights, class Src>
+PairSums<Weights> exactSum(const Src* p, const Weights* pairs, int64_t taps) {
+  PairSums<Weights> sum{};
+  int64_t k = 0;
+  for (; k + 2 <= taps; k += 2) sum = sum + twoTaps<Channels>(p + k * Channels, pairs + k);
+  if (k < taps) sum = sum + lastTap<Channels>(p + k * Channels, pairs + k);
+  return sum;
+}
+
+}  // namespace kel

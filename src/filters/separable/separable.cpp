@@ -1,0 +1,377 @@
+// Separable filters with kernels of the caller's own.
+//
+// Every row is filtered once, into a ring of as many rows as the column kernel has taps. There it waits as floats,
+// or as the sums themselves if the kernels are so small that everything is exact.
+#include <bit>
+
+#include "core/check.h"
+#include "core/floating_point_state.h"
+#include "core/scratch.h"
+#include "filters/separable/float_passes.h"
+#include "filters/separable/integer_passes.h"
+#include "filters/separable/separable_spec.h"
+#include "kelcv/filters.h"
+
+namespace kel {
+namespace {
+
+// --- Rows of the border value ---
+//
+// They are not filtered like others: the sum of the taps is formed first, in an order of its own.
+
+template <int Channels, class Tap> float sumOfTaps(const Tap* kernel, int64_t taps) {
+  const auto tap = [kernel = anywhere(kernel)](int64_t k) { return float(kernel[k]); };
+  if constexpr (Channels == 3 && std::is_same_v<Tap, float>) return addTrees(tap, 0.0f, 0, taps);
+  if constexpr (Channels == 4 && std::is_same_v<Tap, float>) {
+    return addInBlocks<8>(tap, 0.0f, 0, taps, [&](float sum, int64_t k) {
+      float block = tap(k);
+      for (int i = 1; i < 8; ++i) block += tap(k + i);
+      return sum + block;
+    });
+  }
+  constexpr int vectors = Channels == 1 ? 3 : 2;
+  Floats sums[vectors]{};
+  int64_t k = 0;
+  for (; k + 4 * vectors <= taps; k += 4 * vectors) {
+    for (int i = 0; i < 4 * vectors; ++i) sums[i / 4][i % 4] += tap(k + i);
+  }
+  Floats four = sums[0] + sums[1];
+  if constexpr (vectors == 3) four = four + sums[2];
+  float sum = (four[0] + four[2]) + (four[1] + four[3]);
+  for (; k < taps; ++k) sum += tap(k);
+  return sum;
+}
+
+// --- Engine ---
+
+template <class Src, class Dst, int Channels> struct SeparableFilter {
+  using Tap = std::conditional_t<std::is_same_v<Src, float> || std::is_same_v<Src, uint16_t>, float, int16_t>;
+
+  Rows<const Src> src;
+  Rows<Dst> dst;
+  KelSizeL size;
+  Border border;
+  const Src* borderValue;
+  const Tap *rowKernel, *columnKernel;
+  int64_t kernelWidth, kernelHeight;
+  int32_t divisor;
+
+  // Not inlined, so that all arithmetic stays between the two looks at the floating-point state.
+  [[gnu::noinline]] void run(uint8_t* buffer) const {
+    Scratch scratch(buffer);
+    if constexpr (std::is_same_v<Src, uint8_t>) {
+      const int64_t rowSum = sumOfMagnitudes(rowKernel, kernelWidth);
+      if (rowSum <= INT8_MAX && runInIntegers(scratch, 255 * rowSum)) return;
+      // Floats hold all integers up to 2^24. The sum of 3 or 5 products is rounded once in any case.
+      if (255 * rowSum <= 1 << 24 || kernelWidth == 3 || kernelWidth == 5) return runInFloats<true>(scratch);
+    }
+    runInFloats<false>(scratch);
+  }
+
+  template <bool ExactRows> void runInFloats(Scratch scratch) const {
+    RowRing<float> ring = takeRing<float>(scratch);
+    const auto parts = takeParts(scratch);
+    const float reciprocal = 1 / float(divisor);
+    const auto fillBorder = [&](float* out) {
+      const float sum = sumOfTaps<Channels>(rowKernel, kernelWidth);
+      float pixel[Channels];
+      for (int c = 0; c < Channels; ++c) {
+        pixel[c] = sum * float(anywhere(borderValue)[c]);
+        if (std::is_same_v<Tap, int16_t>) pixel[c] = Channels == 1 ? pixel[c] / float(divisor) : pixel[c] * reciprocal;
+      }
+      fillPixels<sizeof pixel>(pixel, out, size.width);
+    };
+    const auto combine = [&](Dst* out) {
+      withTaps(kernelHeight, [&](auto taps) { combineRows<taps>(ring, columnKernel, reciprocal, out); });
+    };
+    if constexpr (ExactRows) {
+      const Shorts* const pairs = takePairs<Shorts>(scratch, rowKernel, kernelWidth);
+      const auto filter = [&](const Src* row, float* out) {
+        withTaps(kernelWidth, [&](auto taps) { filterRowExactly<taps>(parts, pairs, reciprocal, row, out); });
+      };
+      walk(ring, fillBorder, filter, combine);
+    } else {
+      float* const large = scratch.take<float>(2 * (kernelWidth - 1) * Channels);
+      const auto filter = [&](const Src* row, float* out) { filterRow(parts, rowKernel, reciprocal, large, row, out); };
+      walk(ring, fillBorder, filter, combine);
+    }
+  }
+
+  // If all sums are small, and dividing them is a shift, floats would be exact as well. `highest` is what a row can
+  // become at most.
+  bool runInIntegers(Scratch scratch, int64_t highest) const {
+    const uint32_t magnitude = divisor < 0 ? -uint32_t(divisor) : uint32_t(divisor);
+    const int64_t columnSum = sumOfMagnitudes(columnKernel, kernelHeight);
+    if (!std::has_single_bit(magnitude) || columnSum > 1 << 24 || highest * columnSum >= 1 << 24) return false;
+    highest *= columnSum;
+    const int shift = std::min(2 * std::countr_zero(magnitude), 24);
+    const bool positive = !hasNegativeTap(rowKernel, kernelWidth) && !hasNegativeTap(columnKernel, kernelHeight);
+    if (positive && highest <= UINT16_MAX && highest >> shift <= INT16_MAX && shift < 16)
+      runInIntegers<Words>(scratch, shift);
+    else
+      runInIntegers<Ints>(scratch, shift);
+    return true;
+  }
+
+  template <class Sums> void runInIntegers(Scratch scratch, int shift) const {
+    RowRing<int16_t> ring = takeRing<int16_t>(scratch);
+    const auto parts = takeParts(scratch);
+    const SignedBytes* const pairs = takePairs<SignedBytes>(scratch, rowKernel, kernelWidth);
+    const auto fillBorder = [&](int16_t* out) {
+      const int sum = int(sumOfTaps<Channels>(rowKernel, kernelWidth));
+      int16_t pixel[Channels];
+      for (int c = 0; c < Channels; ++c) pixel[c] = int16_t(sum * borderValue[c]);
+      fillPixels<sizeof pixel>(pixel, out, size.width);
+    };
+    const auto filter = [&](const Src* row, int16_t* out) {
+      withTaps(kernelWidth, [&](auto taps) { filterRowExactly<taps>(parts, pairs, 1, row, out); });
+    };
+    const auto combine = [&](Dst* out) {
+      withTaps(kernelHeight, [&](auto taps) { combineRowsExactly<Sums, taps>(ring, columnKernel, shift, out); });
+    };
+    walk(ring, fillBorder, filter, combine);
+  }
+
+  template <class Value> RowRing<Value> takeRing(Scratch& scratch) const {
+    const int64_t length = size.width * Channels;
+    return {scratch.take<Value>(kernelHeight * length, 64), length, kernelHeight};
+  }
+  RowParts<Src, Channels> takeParts(Scratch& scratch) const {
+    const int64_t anchor = (kernelWidth - 1) / 2;
+    Src* const ends = scratch.take<Src>(2 * (kernelWidth - 1) * Channels + 32 / int64_t(sizeof(Src)));
+    return {size.width, border, borderValue, kernelWidth, anchor, ends};
+  }
+
+  template <class Value, class FillBorder, class FilterRow, class Combine>
+  void walk(RowRing<Value>& ring, FillBorder fillBorder, FilterRow filter, Combine combine) const {
+    // A reflection stays inside the image even if the rows beyond its other edge are in memory.
+    const auto source = [&](int64_t row) {
+      if (row < 0 ? border.top : row >= size.height && border.bottom) return row;
+      return borderIndex(row, size.height, border.kind, false, false);
+    };
+    ring.walk(
+        size.height, source,
+        [&](int64_t row, Value* out) {
+          if (row == kBorderValue)
+            fillBorder(out);
+          else
+            filter(src.from(row, 0).first(), out);
+        },
+        [&](int64_t y) { combine(dst.from(y, 0).first()); });
+  }
+};
+
+// --- Checks ---
+
+template <int Channels, class Src, class Dst>
+KelResult filterSeparable(Rows<const Src> src, Rows<Dst> dst, KelSizeL size, KelBorderKind border,
+                          const Src* borderValue, const KelSeparableSpec* pSpec, uint8_t* buffer) {
+  using Filter = SeparableFilter<Src, Dst, Channels>;
+  if (!src || !dst || !buffer || !pSpec) return kelErrNullPtr;
+  if (isEmpty(size)) return kelErrSize;
+  if (!borderValue) return kelErrNullPtr;
+  if (size.width > INT64_MAX / int64_t(Channels * sizeof(Dst))) return kelErrStep;  // no step is that long
+  if (const KelResult failed = checkSteps(size.width * Channels, src, dst)) return failed;
+  const auto spec = load<KelSeparableSpec>(pSpec);
+  const typename Filter::Tap *row, *column;
+  if constexpr (std::is_same_v<typename Filter::Tap, float>)
+    row = spec.rowKernel32f, column = spec.columnKernel32f;
+  else
+    row = spec.rowKernel16s, column = spec.columnKernel16s;
+  if (!row || !column) return kelErrNullPtr;
+  if (!isFilterBorder(border)) return kelErrBorder;
+
+  // Callers who want to be told of subnormal numbers don't mean those in here.
+  const uint32_t state = floatingPointState();
+  if (!(state & kSubnormalMask)) setFloatingPointState(state | kSubnormalMask);
+  Filter{src, dst, size, Border(border), borderValue, row, column, spec.kernelWidth, spec.kernelHeight, spec.divisor}
+      .run(buffer);
+  if ((floatingPointState() ^ state) & (kSubnormalMask | kSubnormalOperand)) setFloatingPointState(state);
+  return kelOk;
+}
+
+}  // namespace
+}  // namespace kel
+
+using namespace kel;
+
+KelResult keliFilterSeparable_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
+                                     KelBorderKind borderType, uint8_t borderValue, const KelSeparableSpec* pSpec,
+                                     uint8_t* pBuffer) {
+  return filterSeparable<1>(Rows<const uint8_t>(pSrc, srcStep), Rows<uint8_t>(pDst, dstStep),
+                            {roiSize.width, roiSize.height}, borderType, &borderValue, pSpec, pBuffer);
+}
+KelResult keliFilterSeparable_8u_C1R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
+                                       KelSizeL roiSize, KelBorderKind borderType, uint8_t borderValue,
+                                       const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
+  return filterSeparable<1>(Rows<const uint8_t>(pSrc, srcStep), Rows<uint8_t>(pDst, dstStep), roiSize, borderType,
+                            &borderValue, pSpec, pBuffer);
+}
+KelResult keliFilterSeparable_8u_C3R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
+                                     KelBorderKind borderType, const uint8_t* pBorderValue,
+                                     const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
+  return filterSeparable<3>(Rows<const uint8_t>(pSrc, srcStep), Rows<uint8_t>(pDst, dstStep),
+                            {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
+}
+KelResult keliFilterSeparable_8u_C3R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
+                                       KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                       const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
+  return filterSeparable<3>(Rows<const uint8_t>(pSrc, srcStep), Rows<uint8_t>(pDst, dstStep), roiSize, borderType,
+                            pBorderValue, pSpec, pBuffer);
+}
+KelResult keliFilterSeparable_8u_C4R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
+                                     KelBorderKind borderType, const uint8_t* pBorderValue,
+                                     const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
+  return filterSeparable<4>(Rows<const uint8_t>(pSrc, srcStep), Rows<uint8_t>(pDst, dstStep),
+                            {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
+}
+KelResult keliFilterSeparable_8u_C4R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
+                                       KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                       const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
+  return filterSeparable<4>(Rows<const uint8_t>(pSrc, srcStep), Rows<uint8_t>(pDst, dstStep), roiSize, borderType,
+                            pBorderValue, pSpec, pBuffer);
+}
+KelResult keliFilterSeparable_8u16s_C1R(const uint8_t* pSrc, int srcStep, int16_t* pDst, int dstStep, KelSize roiSize,
+                                        KelBorderKind borderType, uint8_t borderValue, const KelSeparableSpec* pSpec,
+                                        uint8_t* pBuffer) {
+  return filterSeparable<1>(Rows<const uint8_t>(pSrc, srcStep), Rows<int16_t>(pDst, dstStep),
+                            {roiSize.width, roiSize.height}, borderType, &borderValue, pSpec, pBuffer);
+}
+KelResult keliFilterSeparable_8u16s_C1R_L(const uint8_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
+                                          KelSizeL roiSize, KelBorderKind borderType, uint8_t borderValue,
+                                          const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
+  return filterSeparable<1>(Rows<const uint8_t>(pSrc, srcStep), Rows<int16_t>(pDst, dstStep), roiSize, borderType,
+                            &borderValue, pSpec, pBuffer);
+}
+KelResult keliFilterSeparable_8u16s_C3R(const uint8_t* pSrc, int srcStep, int16_t* pDst, int dstStep, KelSize roiSize,
+                                        KelBorderKind borderType, const uint8_t* pBorderValue,
+                                        const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
+  return filterSeparable<3>(Rows<const uint8_t>(pSrc, srcStep), Rows<int16_t>(pDst, dstStep),
+                            {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
+}
+KelResult keliFilterSeparable_8u16s_C3R_L(const uint8_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
+                                          KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                          const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
+  return filterSeparable<3>(Rows<const uint8_t>(pSrc, srcStep), Rows<int16_t>(pDst, dstStep), roiSize, borderType,
+                            pBorderValue, pSpec, pBuffer);
+}
+KelResult keliFilterSeparable_8u16s_C4R(const uint8_t* pSrc, int srcStep, int16_t* pDst, int dstStep, KelSize roiSize,
+                                        KelBorderKind borderType, const uint8_t* pBorderValue,
+                                        const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
+  return filterSeparable<4>(Rows<const uint8_t>(pSrc, srcStep), Rows<int16_t>(pDst, dstStep),
+                            {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
+}
+KelResult keliFilterSeparable_8u16s_C4R_L(const uint8_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
+                                          KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                          const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
+  return filterSeparable<4>(Rows<const uint8_t>(pSrc, srcStep), Rows<int16_t>(pDst, dstStep), roiSize, borderType,
+                            pBorderValue, pSpec, pBuffer);
+}
+KelResult keliFilterSeparable_16s_C1R(const int16_t* pSrc, int srcStep, int16_t* pDst, int dstStep, KelSize roiSize,
+                                      KelBorderKind borderType, int16_t borderValue, const KelSeparableSpec* pSpec,
+                                      uint8_t* pBuffer) {
+  return filterSeparable<1>(Rows<const int16_t>(pSrc, srcStep), Rows<int16_t>(pDst, dstStep),
+                            {roiSize.width, roiSize.height}, borderType, &borderValue, pSpec, pBuffer);
+}
+KelResult keliFilterSeparable_16s_C1R_L(const int16_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
+                                        KelSizeL roiSize, KelBorderKind borderType, int16_t borderValue,
+                                        const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
+  return filterSeparable<1>(Rows<const int16_t>(pSrc, srcStep), Rows<int16_t>(pDst, dstStep), roiSize, borderType,
+                            &borderValue, pSpec, pBuffer);
+}
+KelResult keliFilterSeparable_16s_C3R(const int16_t* pSrc, int srcStep, int16_t* pDst, int dstStep, KelSize roiSize,
+                                      KelBorderKind borderType, const int16_t* pBorderValue,
+                                      const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
+  return filterSeparable<3>(Rows<const int16_t>(pSrc, srcStep), Rows<int16_t>(pDst, dstStep),
+                            {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
+}
+KelResult keliFilterSeparable_16s_C3R_L(const int16_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
+                                        KelSizeL roiSize, KelBorderKind borderType, const int16_t* pBorderValue,
+                                        const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
+  return filterSeparable<3>(Rows<const int16_t>(pSrc, srcStep), Rows<int16_t>(pDst, dstStep), roiSize, borderType,
+                            pBorderValue, pSpec, pBuffer);
+}
+KelResult keliFilterSeparable_16s_C4R(const int16_t* pSrc, int srcStep, int16_t* pDst, int dstStep, KelSize roiSize,
+                                      KelBorderKind borderType, const int16_t* pBorderValue,
+                                      const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
+  return filterSeparable<4>(Rows<const int16_t>(pSrc, srcStep), Rows<int16_t>(pDst, dstStep),
+                            {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
+}
+KelResult keliFilterSeparable_16s_C4R_L(const int16_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
+                                        KelSizeL roiSize, KelBorderKind borderType, const int16_t* pBorderValue,
+                                        const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
+  return filterSeparable<4>(Rows<const int16_t>(pSrc, srcStep), Rows<int16_t>(pDst, dstStep), roiSize, borderType,
+                            pBorderValue, pSpec, pBuffer);
+}
+KelResult keliFilterSeparable_16u_C1R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep, KelSize roiSize,
+                                      KelBorderKind borderType, uint16_t borderValue, const KelSeparableSpec* pSpec,
+                                      uint8_t* pBuffer) {
+  return filterSeparable<1>(Rows<const uint16_t>(pSrc, srcStep), Rows<uint16_t>(pDst, dstStep),
+                            {roiSize.width, roiSize.height}, borderType, &borderValue, pSpec, pBuffer);
+}
+KelResult keliFilterSeparable_16u_C1R_L(const uint16_t* pSrc, int64_t srcStep, uint16_t* pDst, int64_t dstStep,
+                                        KelSizeL roiSize, KelBorderKind borderType, uint16_t borderValue,
+                                        const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
+  return filterSeparable<1>(Rows<const uint16_t>(pSrc, srcStep), Rows<uint16_t>(pDst, dstStep), roiSize, borderType,
+                            &borderValue, pSpec, pBuffer);
+}
+KelResult keliFilterSeparable_16u_C3R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep, KelSize roiSize,
+                                      KelBorderKind borderType, const uint16_t* pBorderValue,
+                                      const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
+  return filterSeparable<3>(Rows<const uint16_t>(pSrc, srcStep), Rows<uint16_t>(pDst, dstStep),
+                            {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
+}
+KelResult keliFilterSeparable_16u_C3R_L(const uint16_t* pSrc, int64_t srcStep, uint16_t* pDst, int64_t dstStep,
+                                        KelSizeL roiSize, KelBorderKind borderType, const uint16_t* pBorderValue,
+                                        const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
+  return filterSeparable<3>(Rows<const uint16_t>(pSrc, srcStep), Rows<uint16_t>(pDst, dstStep), roiSize, borderType,
+                            pBorderValue, pSpec, pBuffer);
+}
+KelResult keliFilterSeparable_16u_C4R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep, KelSize roiSize,
+                                      KelBorderKind borderType, const uint16_t* pBorderValue,
+                                      const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
+  return filterSeparable<4>(Rows<const uint16_t>(pSrc, srcStep), Rows<uint16_t>(pDst, dstStep),
+                            {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
+}
+KelResult keliFilterSeparable_16u_C4R_L(const uint16_t* pSrc, int64_t srcStep, uint16_t* pDst, int64_t dstStep,
+                                        KelSizeL roiSize, KelBorderKind borderType, const uint16_t* pBorderValue,
+                                        const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
+  return filterSeparable<4>(Rows<const uint16_t>(pSrc, srcStep), Rows<uint16_t>(pDst, dstStep), roiSize, borderType,
+                            pBorderValue, pSpec, pBuffer);
+}
+KelResult keliFilterSeparable_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
+                                      KelBorderKind borderType, float borderValue, const KelSeparableSpec* pSpec,
+                                      uint8_t* pBuffer) {
+  return filterSeparable<1>(Rows<const float>(pSrc, srcStep), Rows<float>(pDst, dstStep),
+                            {roiSize.width, roiSize.height}, borderType, &borderValue, pSpec, pBuffer);
+}
+KelResult keliFilterSeparable_32f_C1R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
+                                        KelSizeL roiSize, KelBorderKind borderType, float borderValue,
+                                        const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
+  return filterSeparable<1>(Rows<const float>(pSrc, srcStep), Rows<float>(pDst, dstStep), roiSize, borderType,
+                            &borderValue, pSpec, pBuffer);
+}
+KelResult keliFilterSeparable_32f_C3R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
+                                      KelBorderKind borderType, const float* pBorderValue,
+                                      const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
+  return filterSeparable<3>(Rows<const float>(pSrc, srcStep), Rows<float>(pDst, dstStep),
+                            {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
+}
+KelResult keliFilterSeparable_32f_C3R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
+                                        KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,
+                                        const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
+  return filterSeparable<3>(Rows<const float>(pSrc, srcStep), Rows<float>(pDst, dstStep), roiSize, borderType,
+                            pBorderValue, pSpec, pBuffer);
+}
+KelResult keliFilterSeparable_32f_C4R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
+                                      KelBorderKind borderType, const float* pBorderValue,
+                                      const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
+  return filterSeparable<4>(Rows<const float>(pSrc, srcStep), Rows<float>(pDst, dstStep),
+                            {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
+}
+KelResult keliFilterSeparable_32f_C4R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
+                                        KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,
+                                        const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
+  return filterSeparable<4>(Rows<const float>(pSrc, srcStep), Rows<float>(pDst, dstStep), roiSize, borderType,
+                            pBorderValue, pSpec, pBuffer);
+}

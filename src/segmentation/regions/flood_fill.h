@@ -1,0 +1,67 @@
+// Fills the region around a seed whose pixels lie in an interval. What is painted counts as seen, and so the new value
+// must lie outside of the interval.
+#pragma once
+
+#include "core/scratch.h"
+#include "segmentation/regions/interval.h"
+#include "segmentation/regions/runs.h"
+
+namespace kel {
+
+// Runs wait in the buffer until the rows above and below them are searched: never more at once than half of all pixels,
+// rounded up. For no row has more than (width + 1) / 2 runs. The rows from which others were searched follow one
+// another, and each has a run that no longer waits; beyond them only the next row on either side has any runs at all.
+inline int64_t fillBytes(KelSize size) { return 6 * int64_t(size.width) * size.height + 32; }
+
+// `reach` is 1 if pixels that touch at a corner are neighbours, else 0. When `capacity` runs wait, all are dropped:
+// they are painted and counted, but not followed, and may lie outside of the rectangle. 0 drops none.
+template <class T, int Channels>
+Extent fillInterval(Rows<T> image, KelSize size, KelPoint seed, const Interval<T, Channels>& interval,
+                    const T* newValue, int reach, int64_t capacity, void* buffer) {
+  const int64_t width = size.width, height = size.height;
+  Run* const waiting = Scratch(buffer).take<Run>(0, alignof(Run));
+  int64_t count = 0;
+  Extent filled;
+
+  const auto fillRun = [&](int64_t y, int64_t x) {
+    const auto* row = image[y];
+    int64_t left = x;
+    while (left > 0 && interval.contains(row + (left - 1) * Channels)) --left;
+    const int64_t end = interval.template find<false>(row, x + 1, width);
+    const Run run{uint32_t(y), 0, 0, int32_t(left), int32_t(end - 1)};
+    paint<T, Channels>(image, run, newValue);
+    filled.area += run.length();
+    return run;
+  };
+  const auto wait = [&](Run run) {
+    waiting[count++] = run;
+    if (count == capacity) count = 0;
+  };
+
+  Run first = fillRun(seed.y, seed.x);
+  first.fromBelow = seed.y < height - 1;
+  filled.surround(first);
+  if (height > 1) wait(first);
+  while (count > 0) {
+    const Run run = waiting[--count];
+    filled.surround(run);
+    // First onwards, then back to where it came from: the order decides what is dropped.
+    const int onwards = run.fromBelow ? -1 : 1;
+    for (const int step : {onwards, -onwards}) {
+      const int64_t y = run.row + step;
+      if (y < 0 || y >= height || (step != onwards && run.isFinishedThere)) continue;
+      const int64_t end = std::min<int64_t>(int64_t(run.right) + 1 + reach, width);
+      int64_t x = std::max(run.left - reach, 0);
+      while ((x = interval.template find<true>(image[y], x, end)) < end) {
+        Run next = fillRun(y, x);
+        next.fromBelow = step < 0;
+        next.isFinishedThere = run.left <= next.left && run.right >= next.right;
+        wait(next);
+        x = int64_t(next.right) + 2;
+      }
+    }
+  }
+  return filled;
+}
+
+}  // namespace kel

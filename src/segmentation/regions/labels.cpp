@@ -1,0 +1,91 @@
+// Labels for connected markers. Until its region is found, every marker holds the largest value of its type, which
+// no label can be; a flood fill then turns a whole region into its label.
+#include <limits>
+
+#include "core/check.h"
+#include "core/threshold.h"
+#include "kelcv/segmentation.h"
+#include "segmentation/buffer_size.h"
+#include "segmentation/regions/flood_fill.h"
+
+namespace kel {
+namespace {
+
+template <class T> constexpr T kUnlabelled = std::numeric_limits<T>::max();
+
+template <class T> KelResult checkLabels(int minLabel, int maxLabel, KelNormKind norm) {
+  const bool valid = 1 <= minLabel && minLabel <= maxLabel && maxLabel < int64_t(kUnlabelled<T>) &&
+                     (norm == kelNormInf || norm == kelNormL1);
+  return valid ? kelOk : kelErrBadArg;
+}
+
+template <class T>
+void labelRegions(Rows<T> markers, KelSize size, int minLabel, int maxLabel, KelNormKind norm, int* number,
+                  void* buffer) {
+  const Interval<T, 1> unlabelled = equalTo(kUnlabelled<T>);
+  const int reach = norm == kelNormInf ? 1 : 0;
+  int label = minLabel, regions = 0;
+  for (int y = 0; y < size.height; ++y) {
+    int64_t x = 0;
+    while ((x = unlabelled.template find<true>(markers[y], x, size.width)) < size.width) {
+      const T value = T(label);
+      fillInterval(markers, size, {int(x), y}, unlabelled, &value, reach, 0, buffer);
+      label = label == maxLabel ? minLabel : label + 1;
+      ++regions;
+    }
+  }
+  *number = regions;
+}
+
+// `thresholdAbove` is the one of the marker's type.
+template <class T, class ThresholdAbove>
+KelResult labelInPlace(Rows<T> markers, KelSize size, int minLabel, int maxLabel, KelNormKind norm, int* number,
+                       void* buffer, ThresholdAbove thresholdAbove) {
+  if (!number || !buffer) return kelErrNullPtr;
+  if (const KelResult failed = checkImages(size.width, size.height, markers)) return failed;
+  if (const KelResult failed = checkLabels<T>(minLabel, maxLabel, norm)) return failed;
+  T* const first = markers.first();
+  const int32_t step = int32_t(markers.step());
+  thresholdAbove(first, step, first, step, size, 0, kUnlabelled<T>);
+  labelRegions(markers, size, minLabel, maxLabel, norm, number, buffer);
+  return kelOk;
+}
+
+}  // namespace
+}  // namespace kel
+
+KelResult keliLabelMarkersGetBufferSize_8u_C1R(KelSize roiSize, int* pBufferSize) {
+  return kel::answerSize(roiSize, kel::fillBytes, pBufferSize, UINT32_MAX);
+}
+KelResult keliLabelMarkersGetBufferSize_16u_C1R(KelSize roiSize, int* pBufferSize) {
+  return kel::answerSize(roiSize, kel::fillBytes, pBufferSize, UINT32_MAX);
+}
+KelResult keliLabelMarkersGetBufferSize_8u32s_C1R(KelSize roiSize, int* pBufferSize) {
+  return kel::answerSize(roiSize, kel::fillBytes, pBufferSize, UINT32_MAX);
+}
+
+KelResult keliLabelMarkers_8u_C1IR(uint8_t* pMarker, int markerStep, KelSize roiSize, int minLabel, int maxLabel,
+                                   KelNormKind norm, int* pNumber, uint8_t* pBuffer) {
+  return kel::labelInPlace<uint8_t>({pMarker, markerStep}, roiSize, minLabel, maxLabel, norm, pNumber, pBuffer,
+                                    kel::ThresholdAbove_8u_C1R);
+}
+KelResult keliLabelMarkers_16u_C1IR(uint16_t* pMarker, int markerStep, KelSize roiSize, int minLabel, int maxLabel,
+                                    KelNormKind norm, int* pNumber, uint8_t* pBuffer) {
+  return kel::labelInPlace<uint16_t>({pMarker, markerStep}, roiSize, minLabel, maxLabel, norm, pNumber, pBuffer,
+                                     kel::ThresholdAbove_16u_C1R);
+}
+KelResult keliLabelMarkers_8u32s_C1R(const uint8_t* pSrc, int srcStep, int* pDst, int dstStep, KelSize roiSize,
+                                     int minLabel, int maxLabel, KelNormKind norm, int* pNumber, uint8_t* pBuffer) {
+  const kel::Rows<const uint8_t> source(pSrc, srcStep);
+  const kel::Rows<int> labels(pDst, dstStep);
+  if (!pNumber || !pBuffer) return kelErrNullPtr;
+  if (const KelResult failed = kel::checkImages(roiSize.width, roiSize.height, source, labels)) return failed;
+  if (const KelResult failed = kel::checkLabels<int>(minLabel, maxLabel, norm)) return failed;
+  for (int y = 0; y < roiSize.height; ++y) {
+    const auto* markers = source[y];
+    auto* row = labels[y];
+    for (int x = 0; x < roiSize.width; ++x) row[x] = markers[x] ? kel::kUnlabelled<int> : 0;
+  }
+  kel::labelRegions(labels, roiSize, minLabel, maxLabel, norm, pNumber, pBuffer);
+  return kelOk;
+}

@@ -1,0 +1,261 @@
+#include <cstring>
+
+#include "kelcv/segmentation.h"
+#include "segmentation/regions/region.h"
+#include "support/image.h"
+
+namespace kel {
+namespace {
+
+using test::Buffer;
+using test::Image;
+
+int bufferSize(KelSize size, bool equal) {
+  int bytes = 0;
+  EXPECT_EQ(equal ? keliFloodFillGetSize(size, &bytes) : keliFloodFillGetSize_Grad(size, &bytes), kelOk);
+  return bytes;
+}
+
+template <class T, int Channels> class FillTest {
+ public:
+  // Fills a random image and compares everything with a fill pixel by pixel. `call(image, seed, newValue, region,
+  // buffer)` calls the library, `joins(pixel, from, seed)` decides for one channel.
+  template <class Call, class Joins> static void compare(bool eight, bool equal, Call call, Joins joins) {
+    std::mt19937 random(1);
+    for (int run = 0; run < (test::kSanitized ? 20 : 100); ++run) {
+      // At least eight rows and columns: in smaller images fills of a range may end early.
+      const int width = 8 + int(random() % 40), height = 8 + int(random() % 8), step = 1 + int(random() % 3);
+      Image<T> image(width, height, Channels, {.gap = int(random() % 3 * sizeof(T)), .shift = run % 3});
+      image.fill([&](int, int, int) { return 100 + int(random() % 4 ? 0 : random() % 4) * step; });
+      Image<T> before(width, height, Channels), expected(width, height, Channels);
+      before.copyFrom(image);
+      expected.copyFrom(image);
+      const KelPoint seed{int(random() % uint32_t(width)), int(random() % uint32_t(height))};
+      const T newValue[3] = {T(run % 2 ? 101 : 200), 100, 7};  // now and then in the midst of the others
+
+      const auto region = test::plainRegion(image.size(), seed, eight, [&](int x, int y, int fromX, int fromY) {
+        for (int c = 0; c < Channels; ++c)
+          if (!joins(before.get(x, y, c), before.get(fromX, fromY, c), before.get(seed.x, seed.y, c))) return false;
+        return true;
+      });
+      int left = width, top = height, right = 0, bottom = 0;
+      for (const KelPoint p : region) {
+        left = std::min(left, p.x), right = std::max(right, p.x);
+        top = std::min(top, p.y), bottom = std::max(bottom, p.y);
+        for (int c = 0; c < Channels; ++c) expected.set(p.x, p.y, c, newValue[c]);
+      }
+
+      KelFillRegion filled{};
+      Buffer buffer(bufferSize(image.size(), equal), run % 9 - 1);
+      ASSERT_EQ(call(image, seed, newValue, &filled, buffer.data()), kelOk);
+      const auto trace = testing::Message() << width << " x " << height << ", seed " << seed.x << ", " << seed.y;
+      SCOPED_TRACE(trace);
+      if (filled.area == 0) {  // nothing is done where the seed has the new value
+        for (int c = 0; c < Channels; ++c) ASSERT_EQ(before.get(seed.x, seed.y, c), newValue[c]);
+        ASSERT_TRUE(test::same(before, image));
+        continue;
+      }
+      ASSERT_TRUE(test::same(expected, image));
+      EXPECT_EQ(filled.area, double(region.size()));
+      EXPECT_EQ(filled.rect.x, left);
+      EXPECT_EQ(filled.rect.y, top);
+      EXPECT_EQ(filled.rect.width, right - left + 1);
+      EXPECT_EQ(filled.rect.height, bottom - top + 1);
+      for (int c = 0; c < 3; ++c) EXPECT_EQ(filled.value[c], c < Channels ? double(newValue[c]) : 0);
+    }
+  }
+
+  template <class Fill> static void equal(bool eight, Fill fill) {
+    compare(
+        eight, true,
+        [&](Image<T>& image, KelPoint seed, const T* value, KelFillRegion* region, uint8_t* buffer) {
+          if constexpr (Channels == 1) {
+            return fill(image.at(), image.step, image.size(), seed, *value, region, buffer);
+          } else {
+            return fill(image.at(), image.step, image.size(), seed, value, region, buffer);
+          }
+        },
+        [](T pixel, T, T seed) { return pixel == seed; });
+  }
+  template <class Fill, class Joins> static void tolerant(bool eight, Fill fill, Joins joins) {
+    const T least[] = {1, 1, 1}, most[] = {2, 2, 2};
+    compare(
+        eight, false,
+        [&](Image<T>& image, KelPoint seed, const T* value, KelFillRegion* region, uint8_t* buffer) {
+          if constexpr (Channels == 1) {
+            return fill(image.at(), image.step, image.size(), seed, *value, *least, *most, region, buffer);
+          } else {
+            return fill(image.at(), image.step, image.size(), seed, value, least, most, region, buffer);
+          }
+        },
+        joins);
+  }
+  template <class Fill> static void gradient(bool eight, Fill fill) {
+    tolerant(eight, fill, [](T pixel, T from, T) { return from - 1 <= pixel && pixel <= from + 2; });
+  }
+  template <class Fill> static void range(bool eight, Fill fill) {
+    tolerant(eight, fill, [](T pixel, T, T seed) { return seed - 1 <= pixel && pixel <= seed + 2; });
+  }
+};
+
+TEST(FloodFill, FillsWhatEqualsTheSeed) {
+  FillTest<uint8_t, 1>::equal(false, keliFloodFill_4Con_8u_C1IR);
+  FillTest<uint8_t, 1>::equal(true, keliFloodFill_8Con_8u_C1IR);
+  FillTest<uint8_t, 3>::equal(false, keliFloodFill_4Con_8u_C3IR);
+  FillTest<uint8_t, 3>::equal(true, keliFloodFill_8Con_8u_C3IR);
+  FillTest<uint16_t, 1>::equal(false, keliFloodFill_4Con_16u_C1IR);
+  FillTest<uint16_t, 1>::equal(true, keliFloodFill_8Con_16u_C1IR);
+  FillTest<uint16_t, 3>::equal(false, keliFloodFill_4Con_16u_C3IR);
+  FillTest<uint16_t, 3>::equal(true, keliFloodFill_8Con_16u_C3IR);
+  FillTest<int, 1>::equal(false, keliFloodFill_4Con_32s_C1IR);
+  FillTest<int, 1>::equal(true, keliFloodFill_8Con_32s_C1IR);
+  FillTest<float, 1>::equal(false, keliFloodFill_4Con_32f_C1IR);
+  FillTest<float, 1>::equal(true, keliFloodFill_8Con_32f_C1IR);
+  FillTest<float, 3>::equal(false, keliFloodFill_4Con_32f_C3IR);
+  FillTest<float, 3>::equal(true, keliFloodFill_8Con_32f_C3IR);
+}
+
+TEST(FloodFill, FollowsGradients) {
+  FillTest<uint8_t, 1>::gradient(false, keliFloodFill_Grad4Con_8u_C1IR);
+  FillTest<uint8_t, 1>::gradient(true, keliFloodFill_Grad8Con_8u_C1IR);
+  FillTest<uint8_t, 3>::gradient(false, keliFloodFill_Grad4Con_8u_C3IR);
+  FillTest<uint8_t, 3>::gradient(true, keliFloodFill_Grad8Con_8u_C3IR);
+  FillTest<uint16_t, 1>::gradient(false, keliFloodFill_Grad4Con_16u_C1IR);
+  FillTest<uint16_t, 1>::gradient(true, keliFloodFill_Grad8Con_16u_C1IR);
+  FillTest<uint16_t, 3>::gradient(false, keliFloodFill_Grad4Con_16u_C3IR);
+  FillTest<uint16_t, 3>::gradient(true, keliFloodFill_Grad8Con_16u_C3IR);
+  FillTest<float, 1>::gradient(false, keliFloodFill_Grad4Con_32f_C1IR);
+  FillTest<float, 1>::gradient(true, keliFloodFill_Grad8Con_32f_C1IR);
+  FillTest<float, 3>::gradient(false, keliFloodFill_Grad4Con_32f_C3IR);
+  FillTest<float, 3>::gradient(true, keliFloodFill_Grad8Con_32f_C3IR);
+}
+
+TEST(FloodFill, FillsARangeAroundTheSeed) {
+  FillTest<uint8_t, 1>::range(false, keliFloodFill_Range4Con_8u_C1IR);
+  FillTest<uint8_t, 1>::range(true, keliFloodFill_Range8Con_8u_C1IR);
+  FillTest<uint8_t, 3>::range(false, keliFloodFill_Range4Con_8u_C3IR);
+  FillTest<uint8_t, 3>::range(true, keliFloodFill_Range8Con_8u_C3IR);
+  FillTest<uint16_t, 1>::range(false, keliFloodFill_Range4Con_16u_C1IR);
+  FillTest<uint16_t, 1>::range(true, keliFloodFill_Range8Con_16u_C1IR);
+  FillTest<uint16_t, 3>::range(false, keliFloodFill_Range4Con_16u_C3IR);
+  FillTest<uint16_t, 3>::range(true, keliFloodFill_Range8Con_16u_C3IR);
+  FillTest<float, 1>::range(false, keliFloodFill_Range4Con_32f_C1IR);
+  FillTest<float, 1>::range(true, keliFloodFill_Range8Con_32f_C1IR);
+  FillTest<float, 3>::range(false, keliFloodFill_Range4Con_32f_C3IR);
+  FillTest<float, 3>::range(true, keliFloodFill_Range8Con_32f_C3IR);
+}
+
+// Callers know these results of tiny images, in which runs are dropped.
+TEST(FloodFill, RangeMayEndEarlyInTinyImages) {
+  struct Case {
+    int width, height;
+    KelPoint seed;
+    const char* before;
+    const char* after;
+    double area;
+    KelRect rect;
+  } const cases[] = {
+      {2, 2, {0, 0}, "1111", "7711", 2, {0, 0, 2, 1}},
+      {3, 3, {1, 1}, "111111111", "777777777", 9, {0, 1, 3, 1}},
+      {4, 4, {0, 0}, "1111111111111111", "7777777777777777", 16, {0, 0, 4, 4}},
+      {8, 3, {0, 1}, "101010101111111110101010", "707070707777777770707070", 16, {0, 1, 8, 2}},
+      {1, 3, {0, 1}, "111", "777", 3, {0, 0, 1, 3}},
+  };
+  for (const Case& c : cases) {
+    Image<uint8_t> image(c.width, c.height), expected(c.width, c.height);
+    image.fill([&](int x, int y, int) { return c.before[y * c.width + x]; });
+    expected.fill([&](int x, int y, int) { return c.after[y * c.width + x]; });
+    Buffer buffer(bufferSize(image.size(), false));
+    KelFillRegion region;
+    ASSERT_EQ(keliFloodFill_Range4Con_8u_C1IR(image.at(), image.step, image.size(), c.seed, '7', 0, 0, &region,
+                                              buffer.data()),
+              kelOk);
+    EXPECT_TRUE(test::same(expected, image));
+    EXPECT_EQ(region.area, c.area);
+    EXPECT_EQ(std::memcmp(&region.rect, &c.rect, sizeof(KelRect)), 0) << c.width << " x " << c.height;
+  }
+}
+
+// The middle row reaches every second pixel of both others at once.
+TEST(FloodFill, NeverOutgrowsTheBuffer) {
+  for (int width = 1; width < 70; ++width) {
+    Image<uint8_t> image(width, 3);
+    image.fill([](int x, int y, int) { return y == 1 || x % 2 == 0; });
+    Buffer buffer(bufferSize(image.size(), true), 1);
+    KelFillRegion region;
+    keliFloodFill_4Con_8u_C1IR(image.at(), image.step, image.size(), {0, 1}, 7, &region, buffer.data());
+    EXPECT_EQ(region.area, width + (width + 1) / 2 * 2);
+  }
+}
+
+TEST(FloodFill, ComparesFloatsAsNumbers) {
+  const float nan = std::nanf("");
+  struct Case {
+    float row[4], newValue, least, most;  // seed 0; a negative tolerance is a range that has moved away
+    int equal, range, gradient;           // how many pixels are filled
+  } const cases[] = {
+      {{0.0f, -0.0f, 0.0f, nan}, 1, 0, 0, 3, 3, 3}, {{nan, nan, 1, 1}, 2, 9, 9, 1, 1, 1},
+      {{5, 5, 5.5f, 6}, 9, -1, 0.5f, 2, 1, 0},      {{1, 1.25f, 1.5f, 1.75f}, 9, 0.25f, 0.25f, 1, 2, 4},
+      {{1, 1.25f, 1.5f, 1}, 9, 0, 0.25f, 1, 2, 3},
+  };
+  uint8_t buffer[300];
+  for (const Case& c : cases) {
+    float row[4];
+    const auto filled = [&](auto fill, auto... tolerances) {
+      std::memcpy(row, c.row, sizeof row);
+      KelFillRegion region{};
+      fill(row, 16, KelSize{4, 1}, KelPoint{0, 0}, c.newValue, tolerances..., &region, buffer);
+      return region.area;
+    };
+    SCOPED_TRACE(&c - cases);
+    EXPECT_EQ(filled(keliFloodFill_4Con_32f_C1IR), c.equal);
+    EXPECT_EQ(filled(keliFloodFill_Range4Con_32f_C1IR, c.least, c.most), c.range);
+    EXPECT_EQ(filled(keliFloodFill_Grad4Con_32f_C1IR, c.least, c.most), c.gradient);
+  }
+}
+
+TEST(FloodFill, ReturnsIfTheSeedHasTheNewValue) {
+  uint8_t image[4] = {5, 5, 5, 5}, buffer[200];
+  for (const auto fill : {keliFloodFill_Range8Con_8u_C1IR, keliFloodFill_Range4Con_8u_C1IR}) {
+    KelFillRegion region{.area = -1, .value = {}, .rect = {}};
+    EXPECT_EQ(fill(image, 2, {2, 2}, {0, 0}, 5, 1, 1, &region, buffer), kelOk);
+    EXPECT_EQ(region.area, fill == keliFloodFill_Range8Con_8u_C1IR ? -1 : 4);  // only that one always did
+  }
+  KelFillRegion region{.area = -1, .value = {}, .rect = {}};
+  EXPECT_EQ(keliFloodFill_4Con_8u_C1IR(image, 2, {2, 2}, {0, 0}, 5, &region, buffer), kelOk);
+  EXPECT_EQ(region.area, -1);
+}
+
+TEST(FloodFill, RefusesWhatItCannotDo) {
+  float image[12] = {}, colour[3] = {}, bad[3] = {0, 0, -1};
+  uint8_t buffer[500];
+  KelFillRegion region;
+  const auto fill = [&](float* value, float* least, int step, KelSize size, KelPoint seed) {
+    return keliFloodFill_Grad4Con_32f_C3IR(image, step, size, seed, value, least, colour, &region, buffer);
+  };
+  EXPECT_EQ(fill(nullptr, colour, 0, {0, 0}, {9, 9}), kelErrNullPtr);
+  EXPECT_EQ(fill(colour, nullptr, 0, {0, 0}, {9, 9}), kelErrNullPtr);
+  EXPECT_EQ(fill(colour, colour, 0, {0, 2}, {9, 9}), kelErrSize);
+  EXPECT_EQ(fill(colour, colour, 23, {2, 2}, {9, 9}), kelErrStep);
+  EXPECT_EQ(fill(colour, colour, 24, {1 << 28, 2}, {9, 9}), kelErrStep);  // a row of 3 GiB
+  EXPECT_EQ(fill(colour, colour, 26, {2, 2}, {9, 9}), kelErrStepMultiple);
+  EXPECT_EQ(fill(colour, bad, 24, {2, 2}, {2, 0}), kelErrOutOfRange);
+  EXPECT_EQ(fill(colour, bad, 24, {2, 2}, {0, -1}), kelErrOutOfRange);
+  EXPECT_EQ(fill(colour, bad, 24, {2, 2}, {0, 0}), kelErrOutOfRange);
+  EXPECT_EQ(fill(colour, colour, 24, {2, 2}, {0, 0}), kelOk);
+}
+
+TEST(FloodFill, TellsItsBufferSize) {
+  int bytes = 5;
+  EXPECT_EQ(keliFloodFillGetSize({0, 0}, nullptr), kelErrNullPtr);
+  EXPECT_EQ(keliFloodFillGetSize({0, 1}, &bytes), kelErrSize);
+  EXPECT_EQ(keliFloodFillGetSize({1 << 16, 1 << 14}, &bytes), kelErrSizeTooLarge);
+  EXPECT_EQ(keliFloodFillGetSize_Grad({INT32_MAX, INT32_MAX}, &bytes), kelErrSizeTooLarge);
+  EXPECT_EQ(bytes, 5);
+  EXPECT_EQ(bufferSize({3, 2}, true), 68);
+  EXPECT_EQ(bufferSize({3, 2}, false), 180);
+  EXPECT_EQ(uint32_t(bufferSize({20000, 20000}, true)), 2400000032u);
+}
+
+}  // namespace
+}  // namespace kel
