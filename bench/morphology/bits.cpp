@@ -50,9 +50,23 @@ static const Mask square3(3), square15(15),
     disk7({7, 7}, {0, 0, 0, 1, 0, 0, 0, 0, 1, 1, 1, 1, 1, 0, 0, 1, 1, 1, 1, 1, 0, 1, 1, 1, 1,
                    1, 1, 1, 0, 1, 1, 1, 1, 1, 0, 0, 1, 1, 1, 1, 1, 0, 0, 0, 0, 1, 0, 0, 0});
 
+// The same image in bytes.
+static void erodeBytes() {
+  static const Frame<uint8_t> bytes, eroded;
+  static std::vector<uint8_t> spec(193), buffer(1 << 17);
+  auto* const mask = reinterpret_cast<KelMorphSpec*>(spec.data());
+  static const KelResult ready =
+      keliMorphologyBorderInit_8u_C1R(size, std::vector<uint8_t>(9, 1).data(), {3, 3}, mask, buffer.data());
+  if (ready == kelOk) {
+    keliErodeBorder_8u_C1R(bytes.data(), bytes.step, eroded.data(), eroded.step, size, kelBorderReplicate, 0, mask,
+                           buffer.data());
+  }
+}
+
 static Group small = Group("erode 3x3 1u")
                          .add("kelcv", [] { square3.erode(); })
                          .add("kelcv, shifted by 3 pixels", [] { square3.erode(3); })
+                         .add("in bytes", erodeBytes)
                          .add("plain loop", plainErosion)
                          .add("copy", [] { copy(source, target); });
 static Group large = Group("erode 15x15 1u").add("kelcv", [] { square15.erode(); });
