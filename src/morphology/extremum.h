@@ -119,35 +119,35 @@ template <class T, class Take> void forStrips(int64_t length, Take take) {
 }
 
 // Extrema of `count` neighbouring windows of `height` rows each, height >= count: out[j * stride + x] is that of what
-// rows[j] to rows[j + height - 1] hold at x. Each of these windows begins above row number `count` and ends below it,
-// and both parts grow row by row: three comparisons for each result, however high the windows are.
+// rows[j] to rows[j + height - 1] hold at x. Each window ends in a block of `height` rows and begins in the one before,
+// or the other way round: both parts grow row by row. That makes three comparisons for each result, however high the
+// windows are. Of equal floats, the last one of the upper part is taken, then the last one of the lower part.
 template <class T, Op op>
 void writeWindowsDown(const Anywhere<T>* const* rows, int64_t height, int64_t count, Anywhere<T>* out, int64_t stride,
                       int64_t length) {
-  const auto take = [=]<class V, int blocks>(V(&v)[blocks], int64_t x) {
+  forStrips<T>(length, [=]<class V, int blocks>(V(&v)[blocks], int64_t x) {
     constexpr int size = sizeof(V) / sizeof(T);
-    const auto add = [&](const Anywhere<T>* row) {
-      for (int k = 0; k < blocks; ++k) v[k] = extremum<op>(v[k], load<V>(row + x + k * size));
-    };
-    for (int k = 0; k < blocks; ++k) v[k] = load<V>(rows[height - 1] + x + k * size);
-    for (int64_t j = height - 2; j >= count; --j) add(rows[j]);
+    const auto at = [=](const Anywhere<T>* row, int k) { return load<V>(row + x + k * size); };
+
+    std::fill_n(v, blocks, V(V{} + kLoser<T, op>));
+    for (int64_t j = height - 1; j >= count; --j) {
+      for (int k = 0; k < blocks; ++k) v[k] = extremum<op>(at(rows[j], k), v[k]);
+    }
     for (int64_t j = count - 1; j >= 0; --j) {
-      if (j < height - 1) add(rows[j]);
-      for (int k = 0; k < blocks; ++k) store(out + j * stride + x + k * size, v[k]);
-    }
-    for (int64_t j = 1; j < count; ++j) {
-      Anywhere<T>* const result = out + j * stride + x;
-      if (j == 1) {
-        for (int k = 0; k < blocks; ++k) v[k] = load<V>(rows[height] + x + k * size);
-      } else {
-        add(rows[height + j - 1]);
-      }
       for (int k = 0; k < blocks; ++k) {
-        store(result + k * size, extremum<op>(load<V>(result + k * size), v[k]));
+        v[k] = extremum<op>(at(rows[j], k), v[k]);
+        store(out + j * stride + x + k * size, v[k]);
       }
     }
-  };
-  forStrips<T>(length, take);
+    std::fill_n(v, blocks, V(V{} + kLoser<T, op>));
+    for (int64_t j = 1; j < count; ++j) {
+      Anywhere<T>* const result = out + j * stride;
+      for (int k = 0; k < blocks; ++k) {
+        v[k] = extremum<op>(v[k], at(rows[height + j - 1], k));
+        store(result + x + k * size, extremum<op>(v[k], at(result, k)));
+      }
+    }
+  });
 }
 
 // Makes of each element the extremum of 2^Times of them, Distance elements apart. Goes from right to left, so that what

@@ -79,7 +79,9 @@ template <class T, int Channels, Op op> class Filter {
         if (plan.steps < plan.members && plan.kinds <= mask_.size.height) return byColumns(plan);
       }
     }
-    if (mask_.isRectangle() && mask_.size.height > 1) return byRowsInOrder();
+    if constexpr (std::is_floating_point_v<T>) {
+      if (mask_.isRectangle() && mask_.size.height > 1) return byRowsInOrder();
+    }
     return byMembers();
   }
 
@@ -225,35 +227,56 @@ template <class T, int Channels, Op op> class Filter {
     }
   }
 
-  // Rectangles of floats: first along each row, then down the rows, each time one pixel after the other. The order is
-  // part of the promised bits, since floats that are equal or not a number tell which came last. Rows are taken as
-  // they lie in a ring that begins anew with every part of the image: the rows at its top and at its bottom that look
-  // beyond it, and those in between.
+  // Rectangles of floats: first along each row, then down the rows. The order is part of the promised bits, since
+  // floats that are equal or not a number tell which one came last. Windows are done in blocks of as many as the mask
+  // has rows, and first comes the part of a window that lies below its block. The blocks begin anew with every part of
+  // the image: the rows at its top and at its bottom that look beyond it, and those in between.
   void byRowsInOrder() {
-    const int64_t rows = mask_.size.height, length = size_.width * Channels;
-    const Row ring = anywhere(scratch_.take<T>(rows * length)), extended = anywhere(scratch_.take<T>(extended_));
-    const auto row = [&](int64_t y) { return ring + (y + reach_.height) % rows * length; };
-    const auto fill = [&](int64_t y) {
-      extend(y, extended);
-      Extremum extremum(row(y), length);
-      for (int64_t i = 0; i < mask_.size.width; ++i) extremum.add(extended + i * Channels);
-      extremum.write();
-    };
+    const int64_t height = mask_.size.height, most = std::min(height, size_.height), reach = reach_.height;
+    const int64_t length = size_.width * Channels, slots = height + most - 1;
+    auto* const rows = scratch_.take<const Anywhere<T>*>(slots);
+    const Row ring = anywhere(scratch_.take<T>(slots * length));
+    const Row extended = anywhere(scratch_.take<T>(extended_ + laneCount<T>));
+    const auto filtered = [&](int64_t y) { return ring + (y + reach) % slots * length; };
 
-    for (int64_t y = -reach_.height; y < reach_.height; ++y) fill(y);
-    const bool inParts = mask_.size.width < size_.width && rows < size_.height;
-    int64_t first = 0;  // row of the part
-    for (int64_t y = 0; y < size_.height; ++y) {
-      fill(y + reach_.height);
-      if (inParts && !border_.top && y == reach_.height) first = y;
-      if (inParts && !border_.bottom && y == size_.height - reach_.height) first = y;
-      Extremum extremum(destination_[y], length);
-      for (int64_t j = 0; j < rows; ++j) {
-        const int64_t slot = j - (y - first) % rows;
-        extremum.add(row(y - reach_.height + (slot < 0 ? slot + rows : slot)));
+    int64_t next = -reach, lastWithNaN = next - 1;
+    const auto filterNext = [&] {
+      extend(next, extended);
+      if (!holdsNaN(extended, extended_)) return writeWindows(extended, mask_.size.width, filtered(next));
+      lastWithNaN = next;
+      Extremum window(filtered(next), length);
+      for (int64_t i = 0; i < mask_.size.width; ++i) window.add(extended + i * Channels);
+      window.write();
+    };
+    const auto writePart = [&](int64_t begin, int64_t end) {
+      for (int64_t y = begin; y < end; y += most) {
+        const int64_t count = std::min(most, end - y);
+        for (; next < y + count + reach; ++next) filterNext();
+        for (int64_t j = 0; j < height + count - 1; ++j) rows[j] = filtered(y - reach + j);
+        if (lastWithNaN < y - reach) {
+          writeWindowsDown<T, op>(rows, height, count, destination_[y], destination_.step() / int64_t(sizeof(T)),
+                                  length);
+          continue;
+        }
+        for (int64_t j = 0; j < count; ++j) {
+          Extremum window(destination_[y + j], length);
+          for (int64_t i = height; i < height + j; ++i) window.add(rows[i]);
+          for (int64_t i = j; i < height; ++i) window.add(rows[i]);
+          window.write();
+        }
       }
-      extremum.write();
-    }
+    };
+    const bool inParts = mask_.size.width < size_.width && height < size_.height;
+    const int64_t top = inParts && !border_.top ? reach : 0;
+    const int64_t bottom = size_.height - (inParts && !border_.bottom ? reach : 0);
+    writePart(0, top);
+    writePart(top, bottom);
+    writePart(bottom, size_.height);
+  }
+  static bool holdsNaN(const Anywhere<T>* row, int64_t length) {
+    int found = 0;
+    for (int64_t x = 0; x < length; ++x) found |= T(row[x]) != T(row[x]);
+    return found;
   }
 
   const Rows<const T> source_;

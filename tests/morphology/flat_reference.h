@@ -91,9 +91,14 @@ void plainMorph(bool dilates, const Image<T>& image, Region<T> region, const Mas
 // values there are.
 template <class T> void fillForMorphology(Image<T>& image, uint32_t seed, bool isTame) {
   if constexpr (std::is_floating_point_v<T>) {
+    // Half of the images have no NaN, and mostly zeros.
     const float values[] = {0.0f, -0.0f, 1, -1, INFINITY, -INFINITY, NAN, 2};
     std::mt19937 random(seed);
-    image.fill([&](int, int, int) { return isTame ? float(1 + random() % 1000) : values[random() % 8]; });
+    const bool hasNaN = random() % 2;
+    image.fill([&](int, int, int) {
+      if (isTame) return float(1 + random() % 1000);
+      return hasNaN || random() % 50 == 0 ? values[random() % (hasNaN ? 8 : 6)] : values[random() % 2];
+    });
   } else {
     image.randomize(seed);
   }
