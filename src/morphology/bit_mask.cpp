@@ -19,7 +19,7 @@ void MorphBitSpecInit(const uint8_t* members, KelSizeL maskSize, KelPoint anchor
   store(spec, BitMask{copy, maskSize, anchor, copies});
 }
 
-int64_t bitSpecSize(KelSizeL mask) { return 144 + 3 * roundUp(mask.width * mask.height, 16); }
+Wide bitSpecSize(KelSizeL mask) { return 144 + 3 * Wide(roundUp(mask.width * mask.height, 16)); }
 
 // Callers keep buffers of these sizes, which are far more than the work takes. Small ones come from the number below,
 // which is never less than 272.

@@ -22,7 +22,7 @@ inline KelPoint middle(KelSizeL maskSize, bool turned = false) {
 
 // Builds a record, in memory of bitSpecSize(maskSize) bytes.
 void MorphBitSpecInit(const uint8_t* members, KelSizeL maskSize, KelPoint anchor, KelMorphBitSpec* spec);
-int64_t bitSpecSize(KelSizeL maskSize);
+Wide bitSpecSize(KelSizeL maskSize);
 
 // The memory for a record of the 64-bit interface and, in another place, for the work of an operation. It is a part of
 // all sizes that this interface reports, whatever the image type. INT64_MAX stands for more.

@@ -73,9 +73,9 @@ KelResult initBits(KelSize roiSize, const uint8_t* pMask, KelSize maskSize, KelM
                    const uint8_t* pBuffer) {
   if (const KelResult failed = checkInit(roiSize, pMask, maskSize, pSpec, pBuffer)) return failed;
   const KelSizeL size = widen(maskSize);
-  return buildPair<KelMorphBitSpec>(pMask, size, bitSpecSize(size), pSpec, [&](auto* members, auto* spec, bool turned) {
-    MorphBitSpecInit(members, size, middle(size, turned), spec);
-  });
+  return buildPair<KelMorphBitSpec>(
+      pMask, size, int64_t(bitSpecSize(size)), pSpec,
+      [&](auto* members, auto* spec, bool turned) { MorphBitSpecInit(members, size, middle(size, turned), spec); });
 }
 
 template <class Spec> KelResult setMode(uint32_t mode, Spec* pSpec) {
