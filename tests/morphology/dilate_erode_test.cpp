@@ -124,5 +124,15 @@ TEST(DilateErode, MatchTheDefinition) {
   }
 }
 
+// More columns than 16 bits can number.
+TEST(DilateErode, TakesWideMasks) {
+  Mask mask(70001, 1, 'F');
+  const KelSize size{5, 2};
+  for (const int missing : {-1, 35000}) {
+    if (missing >= 0) mask.bytes[size_t(missing)] = 0;
+    check<uint8_t, uint8_t>({1, kelType8u, EXPORTS(8u_C1R)}, mask, size, kelBorderReplicate, 1);
+  }
+}
+
 }  // namespace
 }  // namespace kel
