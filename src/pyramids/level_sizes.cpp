@@ -20,7 +20,10 @@ int64_t smallestFiner(int64_t side, float rate) {
 }
 
 int64_t coarser(int64_t side, float rate) {
-  int64_t low = 1, high = std::max<int64_t>(side - 1, 1);
+  // The smallest side whose range reaches this one: near the quotient, as near as floats are exact.
+  const int64_t quotient = int64_t(double(side) / rate), error = side / (1 << 21) + 3;
+  int64_t low = std::max<int64_t>(quotient - error, 1);
+  int64_t high = std::max(quotient + std::min(error, side - 1 - quotient), low);
   while (low < high) {
     const int64_t middle = low + (high - low) / 2;
     if (largestFiner(middle, rate) < side)
@@ -61,6 +64,12 @@ KelSizeL smallestFinerSize(KelSizeL size, float rate) {
 }
 KelSizeL largestFinerSize(KelSizeL size, float rate) {
   return {largestFiner(size.width, rate), largestFiner(size.height, rate)};
+}
+
+int countLevels(KelSizeL size, float rate, int maxLevel) {
+  int count = 0;
+  for (; count < maxLevel && (size.width > 1 || size.height > 1); ++count) size = coarserSize(size, rate);
+  return count;
 }
 
 }  // namespace kel

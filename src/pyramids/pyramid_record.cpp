@@ -9,13 +9,6 @@
 namespace kel {
 namespace {
 
-// Levels below the full image, down to the single pixel or to maxLevel.
-int countLevels(KelSizeL size, float rate, int maxLevel) {
-  int count = 0;
-  for (; count < maxLevel && (size.width > 1 || size.height > 1); ++count) size = coarserSize(size, rate);
-  return count;
-}
-
 // Callers allocate by these numbers, so they are fixed. The work buffer is not used any more.
 template <class Size, class Bytes>
 KelResult recordSize(Bytes* recordBytes, Bytes* workBytes, int maxLevel, Size size, float rate) {
