@@ -110,6 +110,8 @@ inline Shorts zipLow(Shorts a, Shorts b) { return (Shorts)_mm_unpacklo_epi16((__
 inline Shorts zipHigh(Shorts a, Shorts b) { return (Shorts)_mm_unpackhi_epi16((__m128i)a, (__m128i)b); }
 inline Ints zipLow(Ints a, Ints b) { return (Ints)_mm_unpacklo_epi32((__m128i)a, (__m128i)b); }
 inline Ints zipHigh(Ints a, Ints b) { return (Ints)_mm_unpackhi_epi32((__m128i)a, (__m128i)b); }
+inline Floats zipLow(Floats a, Floats b) { return (Floats)_mm_unpacklo_ps((__m128)a, (__m128)b); }
+inline Floats zipHigh(Floats a, Floats b) { return (Floats)_mm_unpackhi_ps((__m128)a, (__m128)b); }
 inline Bytes zipLow(Bytes a, Bytes b) { return (Bytes)_mm_unpacklo_epi8((__m128i)a, (__m128i)b); }
 inline Bytes zipHigh(Bytes a, Bytes b) { return (Bytes)_mm_unpackhi_epi8((__m128i)a, (__m128i)b); }
 
@@ -144,6 +146,9 @@ inline Doubles highDoubles(Ints v) { return (Doubles)_mm_cvtepi32_pd(_mm_unpackh
 // Out of range and NaN give INT32_MIN: clamp first where that matters.
 inline Ints roundToInts(Floats v) { return (Ints)_mm_cvtps_epi32((__m128)v); }
 inline Ints truncateToInts(Floats v) { return (Ints)_mm_cvttps_epi32((__m128)v); }
+inline Ints truncateToInts(Doubles a, Doubles b) {  // first those of a, then those of b
+  return (Ints)_mm_unpacklo_epi64(_mm_cvttpd_epi32((__m128d)a), _mm_cvttpd_epi32((__m128d)b));
+}
 
 // --- Narrower lanes, saturated: first those of a, then those of b ---
 

@@ -1,0 +1,146 @@
+// States for levels down: how large they are, and what they hold.
+#include <limits>
+
+#include "core/numbers.h"
+#include "kelcv/pyramids.h"
+#include "pyramids/layer_state.h"
+
+namespace kel {
+namespace {
+
+template <class Size> bool isSmaller(int kernelSize, Size size) {
+  return kernelSize < size.width && kernelSize < size.height;
+}
+
+// Callers allocate by these numbers, so they are fixed. With large images they outgrow 64 bits.
+template <class T, int Channels, class Size> __int128 stateBytes(Size size, float rate, int kernelSize) {
+  using Bytes = __int128;
+  constexpr bool isFloat = std::is_same_v<T, float>, isWide = sizeof(size.width) == 8;
+  const Bytes taps = kernelSize, half = taps / 2;
+  const int64_t width = size.width, height = size.height;
+  const Bytes pixelSize = sizeof(T) * Channels;
+  const auto roundedUp = [](Bytes n, int multiple) { return (n + multiple - 1) / multiple * multiple; };
+
+  if (isSmaller(kernelSize, size)) {
+    const Bytes values = Channels * std::max<Bytes>(2 * taps, width), rows = std::max<Bytes>(2 * taps, height);
+    const Bytes rowLength = roundedUp(values, 4);
+    const Bytes smoothed = sizeof(T) == 1 ? 2 * roundedUp(values, 8) * rows : 4 * rowLength * rows;
+    return taps * (2 * pixelSize * (taps + half - 1) + 4 * rowLength + (isFloat ? 128 : 130)) + smoothed +
+           4 * std::max(rowLength, rows) + (isFloat ? 112 * half + 4 * taps + 424 : 96 * half + 408) +
+           int64_t(sizeof(Size)) * countLevels(widen(size), rate, INT32_MAX) + (isWide ? 16 : 0);
+  }
+  const Bytes rowLength = roundedUp(Bytes(Channels) * width, isFloat ? 4 : 8);
+  return taps * (2 * pixelSize * (taps + half) + 4 * rowLength + 72) + (isFloat ? 4 : 2) * taps +
+         4 * (Channels * std::max<Bytes>(rowLength, height) + (rowLength + taps) * (height + taps)) + 272 +
+         (isWide ? 8 : 0);
+}
+
+template <class T, int Channels, class Size, class Bytes>
+KelResult getSize(Size size, float rate, int kernelSize, Bytes* stateSize, Bytes* workSize) {
+  if (!stateSize || !workSize) return kelErrNullPtr;
+  if (isEmpty(size)) return kelErrSize;
+  if (!isPyramidRate(rate) || !isKernelSize(kernelSize)) return kelErrBadArg;
+  const __int128 bytes = stateBytes<T, Channels>(size, rate, kernelSize);
+  if (bytes > std::numeric_limits<Bytes>::max()) return kelErrSizeTooLarge;
+  *stateSize = Bytes(bytes);
+  // Nothing uses the work buffer any more, but its size is as fixed as the other.
+  if (isSmaller(kernelSize, size)) *workSize = Bytes(sizeof(Size)) * std::max(size.width, size.height);
+  return kelOk;
+}
+
+template <class T> void prepareTaps(const float* kernel, int kernelSize, float* taps) {
+  normalize(kernel, kernelSize, taps);
+}
+
+// Scales an integer kernel so that 1 is 8192 for bytes and 4096 for 16-bit pixels, unless its sum is 0. All taps
+// are rounded toward zero first.
+template <class T> void prepareTaps(const int16_t* kernel, int kernelSize, int32_t* taps) {
+  const int half = kernelSize / 2;
+  int64_t sum = kernel[half];
+  for (int i = 0; i < half; ++i) sum += 2 * kernel[i];
+  for (int d = 0; d <= half; ++d) {
+    const int64_t tap = kernel[half - d];
+    taps[d] = int32_t(sum == 0 ? tap : (tap * 16384 / sum) >> sizeof(T));
+  }
+}
+
+template <class T, int Channels, class State, class Size, class KernelTap>
+KelResult init(State** result, Size size, float rate, const KernelTap* kernel, int kernelSize, int mode,
+               uint8_t* buffer, const uint8_t* workBuffer) {
+  if (mode != 2) return kelErrBadArg;
+  if (!result || !kernel || !buffer) return kelErrNullPtr;
+  if (isSmaller(kernelSize, size) && !workBuffer) return kelErrNullPtr;
+  if (isEmpty(size)) return kelErrSize;
+  if (!isPyramidRate(rate) || !isKernelSize(kernelSize)) return kelErrBadArg;
+
+  *result = reinterpret_cast<State*>(buffer);
+  return storeState<T, Channels>(buffer, widen(size), rate, kernel, kernelSize, prepareTaps<T>);
+}
+
+}  // namespace
+}  // namespace kel
+
+KelResult keliPyramidLayerDownGetSize_8u_C1R(KelSize srcRoi, float rate, int kernelSize, int32_t* pStateSize,
+                                             int32_t* pBufSize) {
+  return kel::getSize<uint8_t, 1>(srcRoi, rate, kernelSize, pStateSize, pBufSize);
+}
+KelResult keliPyramidLayerDownGetSize_8u_C3R(KelSize srcRoi, float rate, int kernelSize, int32_t* pStateSize,
+                                             int32_t* pBufSize) {
+  return kel::getSize<uint8_t, 3>(srcRoi, rate, kernelSize, pStateSize, pBufSize);
+}
+KelResult keliPyramidLayerDownGetSize_16u_C1R(KelSize srcRoi, float rate, int kernelSize, int32_t* pStateSize,
+                                              int32_t* pBufSize) {
+  return kel::getSize<uint16_t, 1>(srcRoi, rate, kernelSize, pStateSize, pBufSize);
+}
+KelResult keliPyramidLayerDownGetSize_16u_C3R(KelSize srcRoi, float rate, int kernelSize, int32_t* pStateSize,
+                                              int32_t* pBufSize) {
+  return kel::getSize<uint16_t, 3>(srcRoi, rate, kernelSize, pStateSize, pBufSize);
+}
+KelResult keliPyramidLayerDownGetSize_32f_C1R(KelSize srcRoi, float rate, int kernelSize, int32_t* pStateSize,
+                                              int32_t* pBufSize) {
+  return kel::getSize<float, 1>(srcRoi, rate, kernelSize, pStateSize, pBufSize);
+}
+KelResult keliPyramidLayerDownGetSize_32f_C3R(KelSize srcRoi, float rate, int kernelSize, int32_t* pStateSize,
+                                              int32_t* pBufSize) {
+  return kel::getSize<float, 3>(srcRoi, rate, kernelSize, pStateSize, pBufSize);
+}
+KelResult keliPyramidLayerDownGetSize_32f_C1R_L(KelSizeL srcRoi, float rate, int kernelSize, int64_t* pStateSize,
+                                                int64_t* pBufSize) {
+  return kel::getSize<float, 1>(srcRoi, rate, kernelSize, pStateSize, pBufSize);
+}
+
+KelResult keliPyramidLayerDownInit_8u_C1R(KelPyramidDownState** ppState, KelSize srcRoi, float rate,
+                                          const int16_t* pKernel, int kernelSize, int mode, uint8_t* pStateBuf,
+                                          uint8_t* pBuffer) {
+  return kel::init<uint8_t, 1>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
+}
+KelResult keliPyramidLayerDownInit_8u_C3R(KelPyramidDownState** ppState, KelSize srcRoi, float rate,
+                                          const int16_t* pKernel, int kernelSize, int mode, uint8_t* pStateBuf,
+                                          uint8_t* pBuffer) {
+  return kel::init<uint8_t, 3>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
+}
+KelResult keliPyramidLayerDownInit_16u_C1R(KelPyramidDownState** ppState, KelSize srcRoi, float rate,
+                                           const int16_t* pKernel, int kernelSize, int mode, uint8_t* pStateBuf,
+                                           uint8_t* pBuffer) {
+  return kel::init<uint16_t, 1>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
+}
+KelResult keliPyramidLayerDownInit_16u_C3R(KelPyramidDownState** ppState, KelSize srcRoi, float rate,
+                                           const int16_t* pKernel, int kernelSize, int mode, uint8_t* pStateBuf,
+                                           uint8_t* pBuffer) {
+  return kel::init<uint16_t, 3>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
+}
+KelResult keliPyramidLayerDownInit_32f_C1R(KelPyramidDownState** ppState, KelSize srcRoi, float rate,
+                                           const float* pKernel, int kernelSize, int mode, uint8_t* pStateBuf,
+                                           uint8_t* pBuffer) {
+  return kel::init<float, 1>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
+}
+KelResult keliPyramidLayerDownInit_32f_C3R(KelPyramidDownState** ppState, KelSize srcRoi, float rate,
+                                           const float* pKernel, int kernelSize, int mode, uint8_t* pStateBuf,
+                                           uint8_t* pBuffer) {
+  return kel::init<float, 3>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
+}
+KelResult keliPyramidLayerDownInit_32f_C1R_L(KelPyramidDownStateL** ppState, KelSizeL srcRoi, float rate,
+                                             const float* pKernel, int kernelSize, int mode, uint8_t* pStateBuf,
+                                             uint8_t* pBuffer) {
+  return kel::init<float, 1>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
+}

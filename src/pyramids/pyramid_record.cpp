@@ -1,0 +1,73 @@
+// The record that describes all levels of a pyramid. Its arrays lie behind it in the caller's buffer.
+#include <algorithm>
+#include <cstring>
+
+#include "core/scratch.h"
+#include "kelcv/pyramids.h"
+#include "pyramids/level_sizes.h"
+
+namespace kel {
+namespace {
+
+// Callers allocate by these numbers, so they are fixed. The work buffer is not used any more.
+template <class Size, class Bytes>
+KelResult recordSize(Bytes* recordBytes, Bytes* workBytes, int maxLevel, Size size, float rate) {
+  if (!recordBytes || !workBytes) return kelErrNullPtr;
+  if (isEmpty(size)) return kelErrSize;
+  if (maxLevel < 1 || !isPyramidRate(rate)) return kelErrBadArg;
+  const int64_t work = int64_t(sizeof(Size)) * std::max(size.width, size.height);
+  if (sizeof(Bytes) == 4 && work > INT32_MAX) return kelErrSizeTooLarge;
+  const int64_t record = 52 * int64_t(countLevels(widen(size), rate, maxLevel)) + 152;
+  if (sizeof(Bytes) == 4 && record > INT32_MAX) return kelErrSizeTooLarge;
+  *recordBytes = Bytes(record);
+  *workBytes = Bytes(work);
+  return kelOk;
+}
+
+template <class Pyramid, class Size>
+KelResult init(Pyramid** result, int maxLevel, Size size, float rate, uint8_t* buffer, const uint8_t* workBuffer) {
+  if (!result || !buffer || !workBuffer) return kelErrNullPtr;
+  if (isEmpty(size)) return kelErrSize;
+  if (!isPyramidRate(rate) || maxLevel < 1) return kelErrBadArg;
+
+  Pyramid pyramid{};
+  pyramid.levelCount = countLevels(widen(size), rate, maxLevel);
+  const int64_t levels = int64_t(pyramid.levelCount) + 1;
+  Scratch scratch(buffer + sizeof(Pyramid));
+  pyramid.sizes = scratch.take<Size>(levels + 1, sizeof(Size));
+  pyramid.images = scratch.take<uint8_t*>(levels + 1, 8);
+  pyramid.rates = scratch.take<double>(levels + 1, 8);
+  pyramid.steps = scratch.take<std::remove_pointer_t<decltype(pyramid.steps)>>(levels, 8);
+
+  KelSizeL level = widen(size);
+  double scale = 1;
+  for (int64_t i = 0; i < levels; ++i) {
+    pyramid.sizes[i] = {decltype(size.width)(level.width), decltype(size.width)(level.height)};
+    pyramid.images[i] = nullptr;
+    pyramid.rates[i] = scale;
+    pyramid.steps[i] = 0;
+    level = coarserSize(level, rate);
+    scale *= 1.0 / double(rate);
+  }
+  std::memcpy(buffer, &pyramid, sizeof pyramid);  // at any address
+  *result = reinterpret_cast<Pyramid*>(buffer);
+  return kelOk;
+}
+
+}  // namespace
+}  // namespace kel
+
+KelResult keliPyramidGetSize(int32_t* pPyrSize, int32_t* pWorkSize, int maxLevel, KelSize roiSize, float rate) {
+  return kel::recordSize(pPyrSize, pWorkSize, maxLevel, roiSize, rate);
+}
+KelResult keliPyramidGetSize_L(int64_t* pPyrSize, int64_t* pWorkSize, int maxLevel, KelSizeL roiSize, float rate) {
+  return kel::recordSize(pPyrSize, pWorkSize, maxLevel, roiSize, rate);
+}
+KelResult keliPyramidInit(KelPyramid** ppPyr, int maxLevel, KelSize roiSize, float rate, uint8_t* pPyrBuffer,
+                          uint8_t* pWorkBuffer) {
+  return kel::init(ppPyr, maxLevel, roiSize, rate, pPyrBuffer, pWorkBuffer);
+}
+KelResult keliPyramidInit_L(KelPyramidL** ppPyr, int maxLevel, KelSizeL roiSize, float rate, uint8_t* pPyrBuffer,
+                            uint8_t* pWorkBuffer) {
+  return kel::init(ppPyr, maxLevel, roiSize, rate, pPyrBuffer, pWorkBuffer);
+}
