@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <limits>
 
@@ -150,41 +151,47 @@ void writeWindowsDown(const Anywhere<T>* const* rows, int64_t height, int64_t co
   });
 }
 
-// Makes of each element the extremum of 2^Times of them, Distance elements apart. Goes from right to left, so that what
-// comes next is still in registers, and in whole vectors: there must be room for another one behind the row.
-template <class T, Op op, int Distance, int Times> void doubleWindows(Anywhere<T>* row, int64_t length) {
-  using V = Lanes<T>;
-  constexpr int lanes = laneCount<T>;
-  V next[Times] = {};
-#pragma GCC unroll 2  // spares copies between registers
-  for (int64_t x = (length - 1) / lanes * lanes; x >= 0; x -= lanes) {
-    V v = load<V>(row + x);
-    const auto widen = [&]<int step>(std::integral_constant<int, step>) {
-      const V wider = extremum<op>(v, joined<(Distance << step)>(v, next[step]));
-      next[step] = v;
-      v = wider;
-    };
-    widen(std::integral_constant<int, 0>());
-    if constexpr (Times > 1) widen(std::integral_constant<int, 1>());
-    if constexpr (Times > 2) widen(std::integral_constant<int, 2>());
-    if constexpr (Times > 3) widen(std::integral_constant<int, 3>());
-    store(row + x, v);
-  }
-}
+// Extrema of windows of Width elements, Distance apart, where vectors can be shifted so far: out[x] is that of row[x],
+// row[x + Distance] and so on. Goes from right to left, so that what comes next is still in registers; `out` may be the
+// row itself, which must have room for a vector behind its end.
+template <class T, Op op, int Distance, int Width> struct Windows {
+  static constexpr int lanes = laneCount<T>;
+  static constexpr int doublings = std::bit_width(unsigned(Width)) - 1, rest = Width - (1 << doublings);
+  static constexpr bool fit = Width <= 16 && std::max(1 << doublings >> 1, rest) * Distance <= lanes;
 
-// Does so as often as vectors allow and windows of this width need; says how many elements they cover then.
-template <class T, Op op, int Distance> int widenWindows(Anywhere<T>* row, int64_t length, int64_t width) {
-  const auto widen = [&]<int times>(std::integral_constant<int, times>) {
-    if constexpr (Distance << (times - 1) <= laneCount<T>) {
-      if (width < 1 << times) return false;
-      doubleWindows<T, op, Distance, times>(row, length);
-      return true;
+  static void write(const Anywhere<T>* row, int64_t rowLength, Anywhere<T>* out, int64_t length) {
+    using V = Lanes<T>;
+    V next[doublings + 1] = {};
+#pragma GCC unroll 2  // spares copies between registers
+    for (int64_t x = (rowLength - 1) / lanes * lanes; x >= 0; x -= lanes) {
+      V v = load<V>(row + x);
+      const auto widen = [&]<int step, int shift>(std::integer_sequence<int, step, shift>) {
+        const V wider = extremum<op>(v, joined<shift * Distance>(v, next[step]));
+        next[step] = v;
+        v = wider;
+      };
+      if constexpr (doublings > 0) widen(std::integer_sequence<int, 0, 1>());
+      if constexpr (doublings > 1) widen(std::integer_sequence<int, 1, 2>());
+      if constexpr (doublings > 2) widen(std::integer_sequence<int, 2, 4>());
+      if constexpr (doublings > 3) widen(std::integer_sequence<int, 3, 8>());
+      if constexpr (rest > 0) widen(std::integer_sequence<int, doublings, rest>());
+      if (x + lanes <= length)
+        store(out + x, v);
+      else if (x < length)
+        std::memcpy(out + x, &v, size_t(length - x) * sizeof(T));
     }
-    return false;
-  };
-  if (widen(std::integral_constant<int, 4>())) return 16;
-  if (widen(std::integral_constant<int, 3>())) return 8;
-  return widen(std::integral_constant<int, 2>()) ? 4 : 1;
+  }
+};
+
+// The same for a width that is known only now; false if it is too large.
+template <class T, Op op, int Distance, int Width = 1>
+bool writeNarrowWindows(const Anywhere<T>* row, int64_t rowLength, int64_t width, Anywhere<T>* out, int64_t length) {
+  if constexpr (Windows<T, op, Distance, Width>::fit) {
+    if (width > Width) return writeNarrowWindows<T, op, Distance, Width + 1>(row, rowLength, width, out, length);
+    Windows<T, op, Distance, Width>::write(row, rowLength, out, length);
+    return true;
+  }
+  return false;
 }
 
 }  // namespace kel

@@ -142,11 +142,15 @@ template <class T, int Channels, Op op> class Filter {
     extendRow<kPixelSize>(row + reach * Channels, size_.width, border_, value_, -reach, size_.width + 2 * reach, row);
   }
 
-  // Windows along a row of extrema, which is overwritten: first they double, then a few of them cover the whole width.
+  // Windows along a row of extrema, which is overwritten.
   void writeWindows(Row row, int64_t width, Row out) const {
     int64_t length = (size_.width + width - 1) * Channels;
-    int64_t covered = widenWindows<T, op, Channels>(row, length, width);
-    length -= (covered - 1) * Channels;
+    if (writeNarrowWindows<T, op, Channels>(row, length, width, out, size_.width * Channels)) return;
+    // Wider ones are made of narrower ones that overlap.
+    constexpr int first = Windows<T, op, Channels, 16>::fit ? 16 : Windows<T, op, Channels, 8>::fit ? 8 : 2;
+    Windows<T, op, Channels, first>::write(row, length, row, length);
+    length -= (first - 1) * Channels;
+    int64_t covered = first;
     for (; width > 5 * covered; covered *= 5) {
       length -= 4 * covered * Channels;
       Extremum wider(row, length);
