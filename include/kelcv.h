@@ -13,6 +13,7 @@
 #include "kelcv/types.h"
 
 #include "kelcv/analysis.h"
+#include "kelcv/distance.h"
 #include "kelcv/filters.h"
 #include "kelcv/pyramids.h"
 #include "kelcv/reconstruction.h"

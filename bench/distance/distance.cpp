@@ -1,0 +1,93 @@
+// Distances to the dark contours of a natural-looking scene.
+#include <array>
+#include <cmath>
+#include <limits>
+#include <vector>
+
+#include "scene.h"
+#include "support.h"
+
+using namespace kel;
+using namespace kel::bench;
+
+static const Frame<uint8_t> contours;
+static const bool contoursDrawn = [] {
+  for (int y = 0; y < contours.height; ++y) {
+    for (int x = 0; x < contours.width; ++x) {
+      const double here = brightness(x, y);
+      const auto crosses = [&](double other) { return int(here / 40) != int(other / 40); };
+      contours.row(y)[x] = crosses(brightness(x + 1, y)) || crosses(brightness(x, y + 1)) ? 0 : 255;
+    }
+  }
+  return true;
+}();
+
+// Down and up, pixel by pixel; the frame's edge is left out.
+template <class D, class Sum> static void plain3x3(Frame<D>& out, Sum a, Sum b) {
+  const Sum farthest = std::numeric_limits<D>::max();
+  for (int y = 1; y < out.height - 1; ++y) {
+    const uint8_t* const source = contours.row(y);
+    const D* const up = out.row(y - 1);
+    D* const row = out.row(y);
+    for (int x = 1; x < out.width - 1; ++x) {
+      const Sum straight = std::min<Sum>(row[x - 1], up[x]) + a, diagonal = std::min<Sum>(up[x - 1], up[x + 1]) + b;
+      row[x] = source[x] ? D(std::min({straight, diagonal, farthest})) : D(0);
+    }
+  }
+  for (int y = out.height - 2; y > 0; --y) {
+    const D* const down = out.row(y + 1);
+    D* const row = out.row(y);
+    for (int x = out.width - 2; x > 0; --x) {
+      const Sum straight = std::min<Sum>(row[x + 1], down[x]) + a;
+      const Sum diagonal = std::min<Sum>(down[x - 1], down[x + 1]) + b;
+      row[x] = D(std::min<Sum>({row[x], straight, diagonal}));
+    }
+  }
+}
+
+template <class D, class Sum> static void plain5x5(Frame<D>& out, Sum a, Sum b, Sum c) {
+  const Sum farthest = std::numeric_limits<D>::max();
+  const auto through = [=](const D* near, const D* far, int x) {
+    const Sum knight = std::min<Sum>({near[x - 2], near[x + 2], far[x - 1], far[x + 1]});
+    return std::min<Sum>({near[x] + a, std::min(near[x - 1], near[x + 1]) + b, knight + c});
+  };
+  for (int y = 2; y < out.height - 2; ++y) {
+    D* const row = out.row(y);
+    for (int x = 2; x < out.width - 2; ++x) {
+      const Sum distance = std::min<Sum>({row[x - 1] + a, through(out.row(y - 1), out.row(y - 2), x), farthest});
+      row[x] = contours.row(y)[x] ? D(distance) : D(0);
+    }
+  }
+  for (int y = out.height - 3; y > 1; --y) {
+    D* const row = out.row(y);
+    for (int x = out.width - 3; x > 1; --x) {
+      row[x] = D(std::min<Sum>({row[x], row[x + 1] + a, through(out.row(y + 1), out.row(y + 2), x)}));
+    }
+  }
+}
+
+template <class D, class Weight, class Plain>
+static Group compare(const std::string& name,
+                     KelResult (*library)(const uint8_t*, int, D*, int, KelSize, const Weight*),
+                     std::array<Weight, 3> weights, Plain plain) {
+  static Frame<D> out;
+  return Group(name)
+      .add("kelcv", [=] { library(contours.data(), contours.step, out.data(), out.step, out.size(), weights.data()); })
+      .add("plain loop", [=] { plain(out); })
+      .add("copy", [] { copy(contours, out); });
+}
+
+static const Group groups[] = {
+    compare<uint8_t, int>("chamfer 3x3 8u", keliDistanceTransform_3x3_8u_C1R, {2, 3},
+                          [](auto& out) { plain3x3(out, 2, 3); }),
+    compare<uint16_t, int>("chamfer 3x3 16u", keliDistanceTransform_3x3_8u16u_C1R, {2, 3},
+                           [](auto& out) { plain3x3(out, 2, 3); }),
+    compare<float, float>("chamfer 3x3 32f", keliDistanceTransform_3x3_8u32f_C1R, {0.955f, 1.3693f},
+                          [](auto& out) { plain3x3(out, 0.955f, 1.3693f); }),
+    compare<uint8_t, int>("chamfer 5x5 8u", keliDistanceTransform_5x5_8u_C1R, {5, 7, 11},
+                          [](auto& out) { plain5x5(out, 5, 7, 11); }),
+    compare<uint16_t, int>("chamfer 5x5 16u", keliDistanceTransform_5x5_8u16u_C1R, {5, 7, 11},
+                           [](auto& out) { plain5x5(out, 5, 7, 11); }),
+    compare<float, float>("chamfer 5x5 32f", keliDistanceTransform_5x5_8u32f_C1R, {1, 1.4f, 2.1969f},
+                          [](auto& out) { plain5x5(out, 1.0f, 1.4f, 2.1969f); }),
+};
