@@ -91,3 +91,54 @@ static const Group groups[] = {
     compare<float, float>("chamfer 5x5 32f", keliDistanceTransform_5x5_8u32f_C1R, {1, 1.4f, 2.1969f},
                           [](auto& out) { plain5x5(out, 1.0f, 1.4f, 2.1969f); }),
 };
+
+// Beside it the plain form of the same: a division for each crossing, and no tables.
+static void plainEuclidean(Frame<float>& out) {
+  struct Parabola {
+    int x;
+    float height, from;
+  };
+  static std::vector<Parabola> parabolas(5000);
+  static std::vector<float> column(5000);
+  const int width = out.width, height = out.height;
+  for (int x = 0; x < width; ++x) column[size_t(x)] = 1e9f;
+  for (int y = 0; y < height; ++y) {
+    for (int x = 0; x < width; ++x) {
+      out.row(y)[x] = column[size_t(x)] = contours.row(y)[x] ? column[size_t(x)] + 1 : 0;
+    }
+  }
+  for (int y = height - 1; y >= 0; --y) {
+    float* const row = out.row(y);
+    for (int x = 0; x < width; ++x) column[size_t(x)] = std::min(row[x], column[size_t(x)] + 1);
+    Parabola* top = parabolas.data();
+    *top = {0, column[0] * column[0], -1e30f};
+    for (int x = 1; x < width; ++x) {
+      const float lowest = column[size_t(x)] * column[size_t(x)];
+      const auto crossing = [&] {
+        return (lowest + float(x * x) - (top->height + float(top->x * top->x))) / float(2 * (x - top->x));
+      };
+      while (crossing() <= top->from) --top;
+      const float from = crossing();
+      *++top = {x, lowest, from};
+    }
+    top[1].from = 1e30f;
+    const Parabola* p = parabolas.data();
+    for (int x = 0; x < width; ++x) {
+      while (p[1].from < float(x)) ++p;
+      row[x] = std::sqrt(p->height + float((x - p->x) * (x - p->x)));
+    }
+  }
+}
+
+static Frame<float> distances;
+static const Frame<uint8_t> buffer(1920 * 4, 1080);
+
+static const Group euclidean =
+    Group("euclidean 32f")
+        .add("kelcv",
+             [] {
+               keliTrueDistanceTransform_8u32f_C1R(contours.data(), contours.step, distances.data(), distances.step,
+                                                   distances.size(), buffer.data());
+             })
+        .add("plain loop", [] { plainEuclidean(distances); })
+        .add("copy", [] { copy(contours, distances); });

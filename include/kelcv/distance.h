@@ -38,6 +38,12 @@ KELCV_API KelResult keliDistanceTransform_5x5_8u16u_C1R(const uint8_t* pSrc, int
 KELCV_API KelResult keliDistanceTransform_5x5_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pDst, int dstStep,
                                                         KelSize roiSize, const float* pWeights);
 
+/* --- Euclidean distances, exact but for the rounding of floats --- */
+
+KELCV_API KelResult keliTrueDistanceTransformGetBufferSize_8u32f_C1R(KelSize roiSize, int* pBufferSize);
+KELCV_API KelResult keliTrueDistanceTransform_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pDst, int dstStep,
+                                                        KelSize roiSize, uint8_t* pBuffer);
+
 #ifdef __cplusplus
 }
 #endif
