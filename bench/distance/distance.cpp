@@ -142,3 +142,39 @@ static const Group euclidean =
              })
         .add("plain loop", [] { plainEuclidean(distances); })
         .add("copy", [] { copy(contours, distances); });
+
+// Every pixel in every sweep.
+static void plainMarching(Frame<float>& out) {
+  const int width = out.width, height = out.height;
+  const auto lower = [&](int x, int y, float p, float q) {
+    if (contours.row(y)[x] == 0) return false;
+    const float d = p - q;
+    const float time = std::abs(d) >= 1 ? std::min(p, q) + 1 : (p + q + std::sqrt(2 - d * d)) * 0.5f;
+    if (time >= out.row(y)[x]) return false;
+    out.row(y)[x] = time;
+    return true;
+  };
+  const auto visit = [&](int y, const float* before) {
+    const float* const row = out.row(y);
+    bool changed = lower(0, y, before[0], 1e9f);
+    for (int x = 1; x < width; ++x) changed |= lower(x, y, before[x], row[x - 1]);
+    for (int x = width - 2; x >= 0; --x) changed |= lower(x, y, before[x], row[x + 1]);
+    return changed;
+  };
+  for (int y = 0; y < height; ++y)
+    for (int x = 0; x < width; ++x) out.row(y)[x] = contours.row(y)[x] ? 1e6f : 0;
+  for (bool changed = true; changed;) {
+    changed = false;
+    for (int y = 1; y < height; ++y) changed |= visit(y, out.row(y - 1));
+    for (int y = height - 2; y >= 0; --y) changed |= visit(y, out.row(y + 1));
+  }
+}
+
+static const Group marching = Group("fast marching 32f")
+                                  .add("kelcv",
+                                       [] {
+                                         keliFastMarching_8u32f_C1R(contours.data(), contours.step, distances.data(),
+                                                                    distances.step, distances.size(), 0, buffer.data());
+                                       })
+                                  .add("plain loop", [] { plainMarching(distances); })
+                                  .add("copy", [] { copy(contours, distances); });

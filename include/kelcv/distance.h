@@ -44,6 +44,15 @@ KELCV_API KelResult keliTrueDistanceTransformGetBufferSize_8u32f_C1R(KelSize roi
 KELCV_API KelResult keliTrueDistanceTransform_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pDst, int dstStep,
                                                         KelSize roiSize, uint8_t* pBuffer);
 
+/* --- When a front arrives that leaves the zero pixels at a speed of one pixel ---
+
+   Close to the Euclidean distance, and smooth. With a radius above 0, zero pixels get distances too: -1e-10 at
+   the edge to others, lower ones further inside, and 0 beyond the radius. */
+
+KELCV_API KelResult keliFastMarchingGetBufferSize_8u32f_C1R(KelSize roiSize, int* pBufferSize);
+KELCV_API KelResult keliFastMarching_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pDst, int dstStep,
+                                               KelSize roiSize, float radius, uint8_t* pBuffer);
+
 #ifdef __cplusplus
 }
 #endif
