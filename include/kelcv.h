@@ -15,6 +15,7 @@
 #include "kelcv/analysis.h"
 #include "kelcv/distance.h"
 #include "kelcv/filters.h"
+#include "kelcv/morphology.h"
 #include "kelcv/pyramids.h"
 #include "kelcv/reconstruction.h"
 #include "kelcv/statistics.h"
