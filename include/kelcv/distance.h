@@ -53,6 +53,37 @@ KELCV_API KelResult keliFastMarchingGetBufferSize_8u32f_C1R(KelSize roiSize, int
 KELCV_API KelResult keliFastMarching_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pDst, int dstStep,
                                                KelSize roiSize, float radius, uint8_t* pBuffer);
 
+/* --- Inpainting: pixels that a mask marks are filled from those around them ---
+
+   The mask, and how far each of its pixels is from the others, are prepared once and then serve any number of
+   images. The distances are those of keliFastMarching_8u32f_C1R for the mask with radius 0: above 0 exactly where
+   the mask is not 0. Pixels are filled in their order, from the known and the filled ones within the radius, which
+   is at least 1. A state points into itself: don't move it, and use it for one image at a time. The query needs
+   what the initialiser gets, and 1 or 3 channels. */
+
+typedef struct KelInpaintState KelInpaintState;
+
+typedef int32_t KelInpaintMethod;
+enum {
+  kelInpaintFront = 0,   /* what lies ahead of the front counts most, and its gradients are continued */
+  kelInpaintIsophote = 1 /* what lies along an edge counts most */
+};
+
+KELCV_API KelResult keliInpaintGetSize(const uint8_t* pMask, int maskStep, KelSize roiSize, float radius,
+                                       KelInpaintMethod method, int channels, int* pStateSize, int* pBufferSize);
+
+KELCV_API KelResult keliInpaintInit_8u_C1R(KelInpaintState** ppState, const float* pDist, int distStep,
+                                           const uint8_t* pMask, int maskStep, KelSize roiSize, float radius,
+                                           KelInpaintMethod method, uint8_t* pStateMemory, uint8_t* pBuffer);
+KELCV_API KelResult keliInpaintInit_8u_C3R(KelInpaintState** ppState, const float* pDist, int distStep,
+                                           const uint8_t* pMask, int maskStep, KelSize roiSize, float radius,
+                                           KelInpaintMethod method, uint8_t* pStateMemory, uint8_t* pBuffer);
+
+KELCV_API KelResult keliInpaint_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
+                                       KelInpaintState* pState, uint8_t* pBuffer);
+KELCV_API KelResult keliInpaint_8u_C3R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
+                                       KelInpaintState* pState, uint8_t* pBuffer);
+
 #ifdef __cplusplus
 }
 #endif
