@@ -86,7 +86,7 @@ inline void MagnitudeKernel_32fc32f(const Complex<float>* src, float* dst, int32
     }
     for (int i = 0; i < 8; i += 4) {
       const Floats x = load<Floats>(squares + i);
-      store(squares + i, exact ? (Floats)_mm_sqrt_ps((__m128)x) : refinedRoot(x));
+      store(squares + i, exact ? squareRoot(x) : refinedRoot(x));
     }
     std::memcpy(out + first, squares, size_t(count) * sizeof(float));
   };
