@@ -12,8 +12,6 @@ namespace {
 
 // --- What becomes of a vector of each channel ---
 
-Floats absolute(Floats v) { return maximum(v, -v); }
-
 struct Largest {
   static void reduce(Bytes a, Bytes b, Bytes c, uint8_t* out) { store(out, maximum(maximum(a, b), c)); }
   static void reduce(Words a, Words b, Words c, uint16_t* out) { store(out, maximum(maximum(a, b), c)); }
