@@ -183,6 +183,9 @@ inline Words maximum(Words a, Words b) { return (Words)_mm_max_epu16((__m128i)a,
 inline Shorts minimum(Shorts a, Shorts b) { return (Shorts)_mm_min_epi16((__m128i)a, (__m128i)b); }
 inline Shorts maximum(Shorts a, Shorts b) { return (Shorts)_mm_max_epi16((__m128i)a, (__m128i)b); }
 
+// Without the sign, that of a zero or a NaN too.
+inline Floats absolute(Floats v) { return (Floats)((Ints)v & 0x7FFFFFFF); }
+
 // Bits of a where the mask is set (comparisons give such masks), of b elsewhere.
 template <class M, class V> V select(M mask, V a, V b) {
   return (V)_mm_blendv_epi8((__m128i)b, (__m128i)a, (__m128i)mask);
