@@ -15,6 +15,7 @@
 #include "kelcv/analysis.h"
 #include "kelcv/features.h"
 #include "kelcv/filters.h"
+#include "kelcv/morphology.h"
 #include "kelcv/pyramids.h"
 #include "kelcv/sampling.h"
 #include "kelcv/segmentation.h"

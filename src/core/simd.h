@@ -115,6 +115,12 @@ inline Floats zipHigh(Floats a, Floats b) { return (Floats)_mm_unpackhi_ps((__m1
 inline Bytes zipLow(Bytes a, Bytes b) { return (Bytes)_mm_unpacklo_epi8((__m128i)a, (__m128i)b); }
 inline Bytes zipHigh(Bytes a, Bytes b) { return (Bytes)_mm_unpackhi_epi8((__m128i)a, (__m128i)b); }
 
+// --- Bits ---
+
+// Every lane moved by so many bits, 64 or more of which leave nothing. Down is to the lower ones.
+inline Longs shiftUp(Longs v, int64_t bits) { return (Longs)_mm_sll_epi64((__m128i)v, _mm_cvtsi64_si128(bits)); }
+inline Longs shiftDown(Longs v, int64_t bits) { return (Longs)_mm_srl_epi64((__m128i)v, _mm_cvtsi64_si128(bits)); }
+
 // --- Sums ---
 
 // a0*b0 + a1*b1, a2*b2 + a3*b3, ...: exact, but for four factors of -32768.

@@ -1,0 +1,73 @@
+#include "morphology/bit_mask.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "core/scratch.h"
+#include "core/simd.h"
+
+namespace kel {
+
+void MorphBitSpecInit(const uint8_t* members, KelSizeL maskSize, KelPoint anchor, KelMorphBitSpec* spec) {
+  const int64_t count = maskSize.width * maskSize.height;
+  uint8_t* const copy = reinterpret_cast<uint8_t*>(spec) + sizeof(BitMask);
+  bool copies = true;
+  for (int64_t i = 0; i < count; ++i) {
+    copy[i] = members[i] ? 255 : 0;
+    copies &= !members[i];
+  }
+  store(spec, BitMask{copy, maskSize, anchor, copies});
+}
+
+int64_t bitSpecSize(KelSizeL mask) { return 144 + 3 * roundUp(mask.width * mask.height, 16); }
+
+// Callers keep buffers of these sizes, which are far more than the work takes. Small ones come from the number below,
+// which is never less than 272.
+int64_t bitWorkSize(int64_t width, KelSizeL mask) {
+  const __int128 size = __int128(roundUp(4 * (width + mask.width), 16)) * 2 * mask.height + 16;
+  return int64_t(std::clamp<__int128>(size, 272, INT64_MAX));
+}
+
+namespace {
+
+// The larger one of this and the above is reported. This one wraps for large masks, where the other one counts.
+int32_t smallWorkSize(int64_t roiWidth, KelSizeL mask) {
+  const auto width = uint32_t(roiWidth), w = uint32_t(mask.width), h = uint32_t(mask.height);
+  const auto align = [](uint32_t n, uint32_t multiple) { return (n + multiple - 1) & -multiple; };
+  const uint32_t bordered = align((width + w - 1) * h, 32) + align(width, 32) * h + align(w, 32) + 32;
+  const uint32_t rows = 8 * (5 * h + 1) + (h * h + 1) * (width + 32) + 32;
+  const uint32_t larger = int32_t(bordered) > int32_t(rows) ? bordered : rows;
+  return int32_t(16 * h + 64 + align(24 * h, 16) + align(w * h, 16) + larger);
+}
+
+int64_t reportedWorkSize(int64_t width, KelSizeL mask) {
+  return std::max<int64_t>(bitWorkSize(width, mask), smallWorkSize(width, mask));
+}
+
+}  // namespace
+
+KelResult MorphBitBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, int64_t* pSize) {
+  for (const int64_t side : {roiSize.width, roiSize.height, maskSize.width, maskSize.height}) {
+    if (side < 1 || side > INT32_MAX) return kelErrSize;
+  }
+  *pSize = reportedWorkSize(roiSize.width, maskSize);
+  return kelOk;
+}
+
+}  // namespace kel
+
+KelResult keliMorphologyBorderGetSize_1u_C1R(KelSize roiSize, KelSize maskSize, int* pSpecSize, int* pBufferSize) {
+  if (!pSpecSize || !pBufferSize) return kelErrNullPtr;
+  if (kel::isEmpty(roiSize) || kel::isEmpty(maskSize)) return kelErrSize;
+  const KelSizeL mask = kel::widen(maskSize);
+  return kel::reportSizes(kel::bitSpecSize(mask), kel::reportedWorkSize(roiSize.width, mask), pSpecSize, pBufferSize);
+}
+
+KelResult keliMorphologyBorderInit_1u_C1R(KelSize roiSize, const uint8_t* pMask, KelSize maskSize,
+                                          KelMorphBitSpec* pSpec, uint8_t* pBuffer) {
+  if (!pMask || !pSpec || !pBuffer) return kelErrNullPtr;
+  if (kel::isEmpty(roiSize) || kel::isEmpty(maskSize)) return kelErrSize;
+  const KelSizeL mask = kel::widen(maskSize);
+  kel::MorphBitSpecInit(pMask, mask, kel::middle(mask), pSpec);
+  return kelOk;
+}

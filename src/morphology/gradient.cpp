@@ -1,0 +1,102 @@
+// The dilation of an image minus its erosion.
+#include "core/check.h"
+#include "morphology/bits.h"
+#include "morphology/difference.h"
+#include "morphology/dilate_erode.h"
+#include "morphology/exports.h"
+#include "morphology/mask.h"
+#include "morphology/mask_pair.h"
+#include "morphology/open_close.h"
+
+namespace kel {
+namespace {
+
+// Both steps, and what they are followed by.
+template <class T, int Channels, class Size, class Spec>
+KelResult dilateMinusErode(Rows<const T> source, Rows<T> destination, Size size, KelBorderKind border, const T* value,
+                           const Spec* dilated, const Spec* eroded, uint8_t* buffer, bool raises) {
+  const int64_t width = int64_t(size.width) * Channels;
+  Scratch scratch(buffer);
+  const Rows<T> erosion = takeImage<T>(scratch, width, size.height);
+  uint8_t* const work = scratch.take<uint8_t>(0);
+  if (const KelResult failed =
+          dilateOrErode<T, Channels, Op::Dilate>(source, destination, size, border, value, dilated, work)) {
+    return failed;
+  }
+  if (const KelResult failed =
+          dilateOrErode<T, Channels, Op::Erode>(source, erosion, size, border, value, eroded, work)) {
+    return failed;
+  }
+  writeDifference<T>(destination, erosion, destination, width, size.height, raises);
+  return kelOk;
+}
+
+template <class T, int Channels>
+KelResult gradient(Rows<const T> source, Rows<T> destination, KelSize size, KelBorderKind border, const T* value,
+                   const KelMorphAdvSpec* spec, uint8_t* buffer) {
+  const bool noValue = lacksValue(border, value);
+  if (const KelResult failed = checkPixels<Channels>(source, destination, size, spec, buffer, noValue)) return failed;
+  if (!isFilterBorder(border)) return kelErrBorder;
+  const auto* const mask = load<MaskPair<KelMorphSpec>>(spec).mask;
+  return dilateMinusErode<T, Channels>(source, destination, size, border, value, mask, mask, buffer,
+                                       std::is_same_v<T, float>);
+}
+
+template <class T, int Channels>
+KelResult gradient(Rows<const T> source, Rows<T> destination, KelSizeL size, KelBorderKind border, const T* value,
+                   const KelMorphAdvSpecL* spec, uint8_t* buffer) {
+  if (size.height >= INT32_MAX || size.width >= INT32_MAX) return kelErrSizeTooLarge;
+  if (!source || !destination || !spec || !buffer) return kelErrNullPtr;
+  // Some leave the value to their dilation, which looks at it later, and some look at the border first.
+  constexpr bool isFloat = std::is_same_v<T, float>, isGray = std::is_same_v<T, uint8_t> && Channels == 1;
+  if (isFloat && Channels > 1 && !isLargeBorder(border)) return kelErrBorder;
+  const bool noValue = !isFloat && !isGray && lacksValue(border, value);
+  if (const KelResult failed = checkPixels<Channels>(source, destination, size, spec, buffer, noValue)) return failed;
+  if (!isLargeBorder(border)) return kelErrBorder;
+  const auto masks = load<MaskPair<KelMorphSpecL>>(spec);
+  return dilateMinusErode<T, Channels>(source, destination, size, border & 255, value, masks.mask, masks.second, buffer,
+                                       false);
+}
+
+template <class Size, class Spec>
+KelResult gradientOfBits(BitRows<const uint8_t> source, BitRows<uint8_t> destination, Size size, KelBorderKind border,
+                         const uint8_t* value, const Spec* spec, uint8_t* buffer) {
+  constexpr bool isLarge = std::is_same_v<Size, KelSizeL>;
+  if (isLarge && (size.height >= INT32_MAX || size.width >= INT32_MAX)) return kelErrSizeTooLarge;
+  if (!source.rows || !destination.rows || !spec || !buffer) return kelErrNullPtr;
+  if (source.offset < 0 || destination.offset < 0) return kelErrSize;
+  const bool needsValue = (border & 15) == kelBorderConst;
+  if (needsValue && !value) return kelErrNullPtr;
+  if (isEmpty(size)) return kelErrSize;
+  const int64_t bytes = (int64_t(size.width) + 7) / 8;
+  if (const KelResult failed = checkSteps(bytes, source.rows, destination.rows)) return failed;
+  if (!(isLarge ? isMorphologyBorder(border) : isFilterBorder(border))) return kelErrBorder;
+  if ((border & 15) == kelBorderMirror) return kelErrBorder;
+  if (source.rows.first() == destination.rows.first()) return kelErrInPlace;
+
+  BitMask dilated, eroded;
+  if constexpr (isLarge) {
+    const auto masks = load<MaskPair<KelMorphSpecL>>(spec);
+    dilated = load<BitMask>(load<KelMorphSpecL>(masks.mask).bits);
+    eroded = load<BitMask>(load<KelMorphSpecL>(masks.second).bits);
+  } else {
+    dilated = eroded = load<BitMask>(load<MaskPair<KelMorphBitSpec>>(spec).mask);
+  }
+  const KelSizeL region{size.width, size.height};
+  const bool isSet = needsValue && *value;
+  Scratch scratch(buffer);
+  const BitRows<uint8_t> erosion{takeImage<uint8_t>(scratch, bytes, size.height), 0};
+  uint8_t* const work = scratch.take<uint8_t>(0);
+  morphBits<Op::Dilate>(source, destination, region, border, isSet, dilated, work);
+  morphBits<Op::Erode>(source, erosion, region, border, isSet, eroded, work);
+  for (int64_t y = 0; y < size.height; ++y) {
+    mergeBits(erosion[y], destination[y], size.width, [](auto a, auto b) { return a & ~b; });
+  }
+  return kelOk;
+}
+
+}  // namespace
+}  // namespace kel
+
+EXPORT_FOR_PIXELS(MorphGradient, KelMorphAdvSpec, kel::gradient)
+EXPORT_FOR_BITS(MorphGradient, KelMorphAdvSpec, kel::gradientOfBits)

@@ -1,0 +1,44 @@
+// Masks for images of bytes and larger elements, and the memory that work with them takes.
+#pragma once
+
+#include "core/rows.h"
+#include "morphology/morphology.h"
+
+namespace kel {
+
+// What a KelMorphSpec begins with. Its grid has odd sides, and the middle lies on the pixel that is computed: a side
+// that was even has one more row or column, without members. Callers keep it at any address, so it is read with load().
+struct MorphMask {
+  const uint8_t* grid;  // rows without gaps, 0 where there is no member
+  KelSizeL size;
+  int64_t left, top, right, bottom;  // the smallest rectangle that holds all members: columns left to right - 1
+  bool isSolid;                      // all pixels of that rectangle are members
+
+  KelSizeL reach() const { return {size.width / 2, size.height / 2}; }
+  bool isRectangle() const { return isSolid && right - left == size.width && bottom - top == size.height; }
+  bool copies() const { return left == right || (size.width == 1 && size.height == 1); }
+};
+
+// Builds a record. The row and the column that make sides odd are the first ones, or the last ones if the mask was
+// turned by 180 degrees, so that its middle stays the same pixel.
+void MorphologyBorderSpecInit(const uint8_t* members, KelSizeL maskSize, KelMorphSpec* spec, bool turned = false);
+
+// The sizes of a record and of the engine's work buffer.
+struct MorphSizes {
+  Wide spec, buffer;
+};
+MorphSizes MorphologyBorderGetSizeByType(KelSizeL roiSize, KelSizeL maskSize, KelDataKind type, int channels);
+
+// The same for the 64-bit interface, whose records also hold the mask for images of bits.
+void MorphSpecInit_L(const uint8_t* members, KelSizeL maskSize, KelMorphSpecL* spec, bool turned = false);
+KelResult MorphSpecSize_L(KelSizeL roiSize, KelSizeL maskSize, int64_t* pSize);
+
+inline int elementSize(KelDataKind type) {
+  return type == kelType32f ? 4 : type == kelType16u || type == kelType16s ? 2 : 1;
+}
+inline bool isMorphologyType(KelDataKind type) {
+  return type == kelType1u || type == kelType8u || type == kelType16u || type == kelType16s || type == kelType32f;
+}
+inline bool isChannelCount(int channels) { return channels == 1 || channels == 3 || channels == 4; }
+
+}  // namespace kel

@@ -1,0 +1,160 @@
+#include "morphology/mask_pair.h"
+
+#include <algorithm>
+
+#include "core/scratch.h"
+#include "core/simd.h"
+#include "morphology/bit_mask.h"
+#include "morphology/exports.h"
+#include "morphology/mask.h"
+
+namespace kel {
+namespace {
+
+constexpr int64_t kHead = 64;  // of a record, before its masks
+
+int64_t evenPart(int64_t side) { return side & ~int64_t(1); }
+KelSizeL odd(KelSizeL size) { return {size.width | 1, size.height | 1}; }
+KelSizeL enlarged(KelSizeL size, KelSizeL mask, int times) {
+  return {size.width + times * evenPart(mask.width), size.height + times * evenPart(mask.height)};
+}
+
+// The record holds two masks of `specSize` bytes and the turned members. Calls build(members, spec, turned) for both.
+template <class Spec, class Build>
+KelResult buildPair(const uint8_t* members, KelSizeL maskSize, int64_t specSize, void* pSpec, Build build) {
+  char* const mask = static_cast<char*>(pSpec) + kHead;
+  char* const turned = mask + specSize;
+  auto* const turnedMembers = reinterpret_cast<uint8_t*>(turned + specSize);
+  std::reverse_copy(members, members + maskSize.width * maskSize.height, turnedMembers);
+  const MaskPair<Spec> pair{reinterpret_cast<Spec*>(mask), reinterpret_cast<Spec*>(turned),
+                            reinterpret_cast<Spec*>(turned), 0};
+  build(members, reinterpret_cast<Spec*>(mask), false);
+  build(turnedMembers, reinterpret_cast<Spec*>(turned), true);
+  store(pSpec, pair);
+  return kelOk;
+}
+Wide pairSize(KelSizeL mask, Wide specSize) { return Wide(mask.width | 1) * (mask.height | 1) + 2 * specSize + kHead; }
+
+// An image between the two steps, with rows of a multiple of 32 bytes, and the work buffers of both.
+Wide bufferSize(KelSizeL image, int pixelSize, Wide workSize) {
+  return (Wide(image.width) * pixelSize + 31) / 32 * 32 * image.height + 2 * workSize;
+}
+
+KelResult getSize(KelSize roiSize, KelSize maskSize, KelDataKind type, int channels, int* pSpecSize, int* pBufferSize) {
+  if (!pSpecSize || !pBufferSize) return kelErrNullPtr;
+  if (isEmpty(roiSize) || isEmpty(maskSize)) return kelErrSize;
+  const KelSizeL roi = widen(roiSize), mask = widen(maskSize);
+  MorphSizes sizes = MorphologyBorderGetSizeByType(roi, mask, type, channels);
+  if (type == kelType1u) {
+    int spec, buffer;
+    if (const KelResult failed = keliMorphologyBorderGetSize_1u_C1R(roiSize, maskSize, &spec, &buffer)) return failed;
+    sizes = {spec, buffer};
+  }
+  const Wide buffer = bufferSize(enlarged(roi, mask, 1), elementSize(type) * channels, sizes.buffer);
+  return reportSizes(pairSize(mask, sizes.spec), buffer, pSpecSize, pBufferSize);
+}
+
+KelResult checkInit(KelSize roiSize, const uint8_t* pMask, KelSize maskSize, const void* pSpec, const void* pBuffer) {
+  if (!pMask || !pSpec || !pBuffer) return kelErrNullPtr;
+  return isEmpty(roiSize) || isEmpty(maskSize) ? kelErrSize : kelOk;
+}
+
+KelResult init(KelSize roiSize, const uint8_t* pMask, KelSize maskSize, KelMorphAdvSpec* pSpec,
+               const uint8_t* pBuffer) {
+  if (const KelResult failed = checkInit(roiSize, pMask, maskSize, pSpec, pBuffer)) return failed;
+  const KelSizeL size = widen(maskSize);
+  const auto specSize = int64_t(MorphologyBorderGetSizeByType(widen(roiSize), size, kelType8u, 1).spec);
+  return buildPair<KelMorphSpec>(pMask, size, specSize, pSpec, [&](auto* members, auto* spec, bool turned) {
+    MorphologyBorderSpecInit(members, size, spec, turned);
+  });
+}
+
+KelResult initBits(KelSize roiSize, const uint8_t* pMask, KelSize maskSize, KelMorphAdvSpec* pSpec,
+                   const uint8_t* pBuffer) {
+  if (const KelResult failed = checkInit(roiSize, pMask, maskSize, pSpec, pBuffer)) return failed;
+  const KelSizeL size = widen(maskSize);
+  return buildPair<KelMorphBitSpec>(pMask, size, bitSpecSize(size), pSpec, [&](auto* members, auto* spec, bool turned) {
+    MorphBitSpecInit(members, size, middle(size, turned), spec);
+  });
+}
+
+template <class Spec> KelResult setMode(uint32_t mode, Spec* pSpec) {
+  if (!pSpec) return kelErrNullPtr;
+  if (mode > 5 || (mode & 2)) return kelErrMode;
+  auto pair = load<MaskPair<void>>(pSpec);
+  pair.second = mode & kelMorphModeSameMask ? pair.mask : pair.turned;
+  pair.keepsNegative = (mode & kelMorphModeSkipClamp) != 0;
+  store(pSpec, pair);
+  return kelOk;
+}
+
+// What the functions for 64-bit sizes check after their pointers.
+KelResult checkSizes(KelSizeL roiSize, KelSizeL maskSize, KelDataKind type, int channels) {
+  if (isEmpty(roiSize) || isEmpty(maskSize)) return kelErrSize;
+  if (roiSize.width > INT32_MAX || roiSize.height > INT32_MAX) return kelErrSizeTooLarge;
+  if (!isMorphologyType(type)) return kelErrDataType;
+  return isChannelCount(channels) ? kelOk : kelErrNumChannels;
+}
+
+}  // namespace
+}  // namespace kel
+
+// --- Exports ---
+
+KelResult keliMorphSetMode(KelMorphMode mode, KelMorphAdvSpec* pSpec) { return kel::setMode(uint32_t(mode), pSpec); }
+KelResult keliMorphSetMode_L(KelMorphMode mode, KelMorphAdvSpecL* pSpec) { return kel::setMode(uint32_t(mode), pSpec); }
+
+KelResult keliMorphGetBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, KelDataKind dataType, int numChannels,
+                                   int64_t* pBufferSize) {
+  if (!pBufferSize) return kelErrNullPtr;
+  if (const KelResult failed = kel::checkSizes(roiSize, maskSize, dataType, numChannels)) return failed;
+  int64_t workSize;
+  if (const KelResult failed = keliErodeGetBufferSize_L(roiSize, maskSize, dataType, numChannels, &workSize))
+    return failed;
+  // The first step may have to work on more than the region, though not on more than fits.
+  for (const int times : {1, 2}) {
+    int64_t more = 0;
+    keliErodeGetBufferSize_L(kel::enlarged(roiSize, maskSize, times), maskSize, dataType, numChannels, &more);
+    workSize = std::max(workSize, more);
+  }
+  const int pixelSize = kel::elementSize(dataType) * numChannels;
+  return kel::reportSize(kel::bufferSize(kel::enlarged(roiSize, maskSize, 2), pixelSize, workSize), pBufferSize);
+}
+
+KelResult keliMorphGetSpecSize_L(KelSizeL roiSize, KelSizeL maskSize, KelDataKind dataType, int numChannels,
+                                 int64_t* pSpecSize) {
+  if (!pSpecSize) return kelErrNullPtr;
+  if (const KelResult failed = kel::checkSizes(roiSize, maskSize, dataType, numChannels)) return failed;
+  int64_t specSize;
+  if (const KelResult failed =
+          keliErodeGetSpecSize_L(kel::enlarged(roiSize, maskSize, 2), kel::odd(maskSize), &specSize)) {
+    return failed;
+  }
+  return kel::reportSize(kel::pairSize(maskSize, specSize), pSpecSize);
+}
+
+KelResult keliMorphInit_L(KelSizeL roiSize, const uint8_t* pMask, KelSizeL maskSize, KelDataKind dataType,
+                          int numChannels, KelMorphAdvSpecL* pSpec) {
+  if (roiSize.width > INT32_MAX || roiSize.height > INT32_MAX) return kelErrSizeTooLarge;
+  if (!pMask || !pSpec) return kelErrNullPtr;
+  if (const KelResult failed = kel::checkSizes(roiSize, maskSize, dataType, numChannels)) return failed;
+  // Whatever has a size can be built.
+  int64_t specSize;
+  if (const KelResult failed =
+          keliErodeGetSpecSize_L(kel::enlarged(roiSize, maskSize, 2), kel::odd(maskSize), &specSize)) {
+    return failed;
+  }
+  return kel::buildPair<KelMorphSpecL>(pMask, maskSize, specSize, pSpec, [&](auto* members, auto* spec, bool turned) {
+    kel::MorphSpecInit_L(members, maskSize, spec, turned);
+  });
+}
+
+EXPORT_RECORDS(MorphAdv, KelMorphAdvSpec)
+
+KelResult keliMorphAdvGetSize_1u_C1R(KelSize roiSize, KelSize maskSize, int* pSpecSize, int* pBufferSize) {
+  return kel::getSize(roiSize, maskSize, kelType1u, 1, pSpecSize, pBufferSize);
+}
+KelResult keliMorphAdvInit_1u_C1R(KelSize roiSize, const uint8_t* pMask, KelSize maskSize, KelMorphAdvSpec* pSpec,
+                                  uint8_t* pBuffer) {
+  return kel::initBits(roiSize, pMask, maskSize, pSpec, pBuffer);
+}

@@ -1,0 +1,38 @@
+// What all of morphology shares.
+#pragma once
+
+#include <algorithm>
+
+#include "core/border.h"
+#include "kelcv/morphology.h"
+
+// What callers keep for the 64-bit interface, at any address: the mask as images of bytes and more need it, and as
+// images of bits do. Both lie behind it.
+struct KelMorphSpecL {
+  KelMorphSpec* mask;
+  KelMorphBitSpec* bits;
+};
+
+namespace kel {
+
+enum class Op { Dilate, Erode };
+
+inline KelSizeL widen(KelSize size) { return {size.width, size.height}; }
+
+// The memory that masks and images of any size take: areas don't always fit into 64 bits.
+using Wide = __int128;
+
+// Answers a query for two sizes; writes neither if one of them has no room.
+inline KelResult reportSizes(Wide specSize, Wide bufferSize, int* pSpecSize, int* pBufferSize) {
+  if (std::max(specSize, bufferSize) > INT32_MAX) return kelErrSizeTooLarge;
+  *pSpecSize = int(specSize);
+  *pBufferSize = int(bufferSize);
+  return kelOk;
+}
+inline KelResult reportSize(Wide size, int64_t* pSize) {
+  if (size > INT64_MAX) return kelErrSizeTooLarge;
+  *pSize = int64_t(size);
+  return kelOk;
+}
+
+}  // namespace kel

@@ -1,0 +1,161 @@
+#include <limits>
+#include <vector>
+
+#include "kelcv.h"
+#include "support/image.h"
+
+namespace kel {
+namespace {
+
+using test::Image;
+
+constexpr float kInfinity = std::numeric_limits<float>::infinity(), kNaN = std::numeric_limits<float>::quiet_NaN();
+constexpr float kLargest = std::numeric_limits<float>::max();
+
+template <class Value> struct Mask {
+  KelSize size;
+  KelPoint anchor;
+  std::vector<Value> values;
+};
+
+struct Bytes {
+  using Pixel = uint8_t;
+  using Value = int32_t;
+  static constexpr auto getSize = keliMorphGrayGetSize_8u_C1R;
+  static constexpr auto init = keliMorphGrayInit_8u_C1R;
+  static constexpr auto dilate = keliGrayDilateBorder_8u_C1R, erode = keliGrayErodeBorder_8u_C1R;
+};
+struct Floats {
+  using Pixel = float;
+  using Value = float;
+  static constexpr auto getSize = keliMorphGrayGetSize_32f_C1R;
+  static constexpr auto init = keliMorphGrayInit_32f_C1R;
+  static constexpr auto dilate = keliGrayDilateBorder_32f_C1R, erode = keliGrayErodeBorder_32f_C1R;
+};
+
+template <class Type>
+typename Type::Pixel plainMorph(bool dilates, const Image<typename Type::Pixel>& image,
+                                const Mask<typename Type::Value>& mask, int x, int y) {
+  using Limits = std::numeric_limits<typename Type::Pixel>;
+  double best = dilates ? Limits::lowest() : Limits::max();
+  for (int v = 0; v < mask.size.height; ++v) {
+    for (int u = 0; u < mask.size.width; ++u) {
+      const int column = std::clamp(x + u - mask.anchor.x, 0, image.width - 1);
+      const int row = std::clamp(y + v - mask.anchor.y, 0, image.height - 1);
+      double sum = double(image.get(column, row)) + double(mask.values[size_t(v * mask.size.width + u)]);
+      if constexpr (sizeof(typename Type::Pixel) == 1) sum = std::clamp(sum, 0., 255.);
+      if (dilates ? sum > best : sum < best) best = sum;
+    }
+  }
+  return typename Type::Pixel(best);
+}
+
+template <class Type> void check(const Image<typename Type::Pixel>& image, const Mask<typename Type::Value>& mask) {
+  const auto trace = testing::Message() << image.width << " x " << image.height << ", mask " << mask.size.width << " x "
+                                        << mask.size.height << ", first value " << mask.values[0];
+  SCOPED_TRACE(trace);
+  int size = 0;
+  ASSERT_EQ(kelOk, Type::getSize(image.size(), mask.values.data(), mask.size, &size));
+  const test::Buffer memory(size);  // at whatever address its end gives it
+  auto* const spec = memory.as<KelMorphGraySpec>();
+  ASSERT_EQ(kelOk, Type::init(spec, image.size(), mask.values.data(), mask.size, mask.anchor));
+  for (const bool dilates : {true, false}) {
+    Image<typename Type::Pixel> expected(image.width, image.height), out(image.width, image.height, 1, {4});
+    expected.fill([&](int x, int y, int) { return plainMorph<Type>(dilates, image, mask, x, y); });
+    ASSERT_EQ(kelOk, (dilates ? Type::dilate : Type::erode)(image.at(), image.step, out.at(), out.step, image.size(),
+                                                            kelBorderReplicate, spec));
+    ASSERT_TRUE(test::same(expected, out)) << (dilates ? "dilation" : "erosion");
+  }
+}
+
+template <class Type> void sweep(double range) {
+  uint32_t run = 0;
+  for (const KelSize size : {KelSize{1, 1}, {2, 2}, {3, 9}, {17, 4}, {70, 3}}) {
+    for (const KelSize maskSize : {KelSize{1, 1}, {3, 3}, {5, 2}, {1, 7}, {20, 1}}) {
+      Image<typename Type::Pixel> image(size.width, size.height);
+      image.randomize(++run, 0, 255);
+      Mask<typename Type::Value> mask{maskSize, {int(run) % maskSize.width, int(run) % maskSize.height}, {}};
+      std::mt19937 random(run);
+      for (int i = 0; i < maskSize.width * maskSize.height; ++i) {
+        mask.values.push_back(typename Type::Value(int(random() % 2048) / 1024. * range - range));
+      }
+      check<Type>(image, mask);
+      if (testing::Test::HasFatalFailure()) return;
+    }
+  }
+}
+
+TEST(Gray, MatchesTheDefinition) {
+  sweep<Bytes>(20);
+  sweep<Bytes>(400);
+  sweep<Floats>(1024);  // whole numbers, whose sums are exact
+}
+
+TEST(Gray, ValuesThatNeverWinLeavePlacesOut) {
+  Image<uint8_t> bytes(40, 3);
+  bytes.randomize(1);
+  Image<float> floats(40, 3);
+  floats.randomize(1);
+  floats.set(7, 1, kNaN);
+  floats.set(20, 1, kInfinity);
+  floats.set(30, 1, -kInfinity);
+  constexpr int lowest = std::numeric_limits<int>::min(), highest = std::numeric_limits<int>::max();
+  for (const int value : {lowest, lowest + 255, -300, 300, highest - 255, highest}) {
+    check<Bytes>(bytes, {{3, 1}, {1, 0}, {value, 0, value}});
+    check<Bytes>(bytes, {{1, 1}, {0, 0}, {value}});
+  }
+  for (const float value : {-kInfinity, -kLargest, kLargest, kInfinity, kNaN}) {
+    check<Floats>(floats, {{3, 1}, {1, 0}, {value, 0, value}});
+    check<Floats>(floats, {{1, 1}, {0, 0}, {value}});
+  }
+}
+
+TEST(Gray, BuildsARecordFromValuesInside) {
+  const test::Buffer memory(32 + 9 * 4);
+  auto* const spec = memory.as<KelMorphGraySpec>();
+  const int values[9] = {1, 2, 3, 4, 5, 6, 7, 8, 9};
+  std::memcpy(memory.data(), values, sizeof values);
+  ASSERT_EQ(kelOk, keliMorphGrayInit_8u_C1R(spec, {1, 1}, memory.as<int>(), {3, 3}, {1, 1}));
+  uint8_t pixel = 100, dilated = 0, eroded = 0;
+  ASSERT_EQ(kelOk, keliGrayDilateBorder_8u_C1R(&pixel, 1, &dilated, 1, {1, 1}, kelBorderReplicate, spec));
+  ASSERT_EQ(kelOk, keliGrayErodeBorder_8u_C1R(&pixel, 1, &eroded, 1, {1, 1}, kelBorderReplicate, spec));
+  EXPECT_EQ(109, dilated);
+  EXPECT_EQ(101, eroded);
+}
+
+TEST(Gray, RefusesWhatItCannotDo) {
+  const float values[9] = {};
+  int size = 7;
+  EXPECT_EQ(kelErrNullPtr, keliMorphGrayGetSize_32f_C1R({4, 4}, nullptr, {3, 3}, &size));
+  EXPECT_EQ(kelErrNullPtr, keliMorphGrayGetSize_32f_C1R({4, 4}, values, {3, 3}, nullptr));
+  EXPECT_EQ(kelErrSize, keliMorphGrayGetSize_32f_C1R({4, 0}, values, {3, 3}, &size));
+  EXPECT_EQ(kelErrSizeTooLarge, keliMorphGrayGetSize_32f_C1R({4, 4}, values, {32768, 32768}, &size));
+  EXPECT_EQ(7, size);
+  ASSERT_EQ(kelOk, keliMorphGrayGetSize_32f_C1R({4, 4}, values, {3, 3}, &size));
+  EXPECT_EQ(68, size);
+
+  const test::Buffer memory(size);
+  auto* const spec = memory.as<KelMorphGraySpec>();
+  EXPECT_EQ(kelErrNullPtr, keliMorphGrayInit_32f_C1R(spec, {4, 4}, nullptr, {3, 3}, {1, 1}));
+  EXPECT_EQ(kelErrSize, keliMorphGrayInit_32f_C1R(spec, {4, 4}, values, {3, 0}, {1, 1}));
+  for (const KelPoint anchor : {KelPoint{-1, 0}, {3, 0}, {0, -1}, {0, 3}}) {
+    EXPECT_EQ(kelErrAnchor, keliMorphGrayInit_32f_C1R(spec, {4, 4}, values, {3, 3}, anchor));
+  }
+  ASSERT_EQ(kelOk, keliMorphGrayInit_32f_C1R(spec, {4, 4}, values, {3, 3}, {1, 1}));
+
+  const Image<float> image(5, 5), out(5, 5);
+  const auto run = [&](int srcStep, int dstStep, KelSize region, int border, const KelMorphGraySpec* with) {
+    return keliGrayDilateBorder_32f_C1R(image.at(), srcStep, out.at(), dstStep, region, border, with);
+  };
+  EXPECT_EQ(kelErrNullPtr, run(20, 20, {0, 4}, 1, nullptr));
+  EXPECT_EQ(kelErrSize, run(20, 20, {0, 4}, 1, spec));
+  EXPECT_EQ(kelErrStep, run(20, 15, {4, 4}, 0, spec));
+  EXPECT_EQ(kelErrStep, run(20, 20, {1 << 30, 4}, 1, spec));
+  EXPECT_EQ(kelErrStepMultiple, run(18, 20, {4, 4}, 0, spec));
+  for (const int border : {0, 3, 6, 17, 240}) EXPECT_EQ(kelErrBadArg, run(20, 20, {5, 4}, border, spec));
+  EXPECT_EQ(kelErrSize, run(20, 20, {5, 4}, 1, spec));
+  EXPECT_EQ(kelErrSize, run(20, 20, {4, 5}, 1, spec));
+}
+
+}  // namespace
+}  // namespace kel
