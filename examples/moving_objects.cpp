@@ -1,7 +1,9 @@
-// Finds what moves in a noisy scene. The frames are drawn in memory; the library learns the background from
-// them and marks what is not part of it. The last frame and its marks are written as pictures.
+// Finds what moves in a noisy scene. The frames are drawn in memory. The library learns the background from them and
+// marks what is not part of it, removes specks, and finds each object. The last frame is written as a picture, with a
+// box around everything that moves.
 #include <kelcv.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cmath>
 #include <cstdio>
@@ -42,6 +44,7 @@ void save(const char* name, const Picture& picture) {
 }
 
 int main() {
+  const KelSize size{width, height};
   KelFGMMModel model{};
   model.historyFrames = 400;  // slower than anything here crosses its own width
   model.gaussInUse = 4;       // colours that a pixel of the background may have by turns
@@ -49,26 +52,49 @@ int main() {
   model.matchDistance = 9, model.backgroundDistance = 16;
   model.backgroundWeight = 0.9f;
   model.decayPrior = 0.05f;
-
-  const KelSize size{width, height};
-  int bytes = 0;
+  int bytes, openingBytes, workBytes, fillBytes;
   keliFGMMGetBufferSize_8u_C3R(size, model.gaussInUse, &bytes);
-  std::vector<uint8_t> memory(bytes);
-  auto* state = reinterpret_cast<KelFGMMState*>(memory.data());
-  if (keliFGMMInit_8u_C3R(size, model.gaussInUse, &model, state) != kelOk) return 1;
+  std::vector<uint8_t> modelMemory(bytes);
+  auto* state = reinterpret_cast<KelFGMMState*>(modelMemory.data());
+  keliFGMMInit_8u_C3R(size, model.gaussInUse, &model, state);
+
+  // An opening removes all marks that do not hold a square of 5 x 5.
+  const std::vector<uint8_t> square(5 * 5, 1);
+  keliMorphAdvGetSize_8u_C1R(size, {5, 5}, &openingBytes, &workBytes);
+  keliFloodFillGetSize(size, &fillBytes);
+  std::vector<uint8_t> openingMemory(openingBytes), work(std::max(workBytes, fillBytes));
+  auto* opening = reinterpret_cast<KelMorphAdvSpec*>(openingMemory.data());
+  keliMorphAdvInit_8u_C1R(size, square.data(), {5, 5}, opening, work.data());
 
   Picture picture;
   std::vector<uint8_t> marks(width * height);
+  std::vector<KelRect> boxes;
   std::chrono::duration<double> busy{};
   for (int time = 0; time < frames; ++time) {
     picture = draw(time);
     const auto start = std::chrono::steady_clock::now();
     keliFGMMForeground_8u_C3R(picture.data(), width * 3, marks.data(), width, size, state, &model, -1);
+    keliMorphOpenBorder_8u_C1R(marks.data(), width, marks.data(), width, size, kelBorderReplicate, 0, opening,
+                               work.data());
+    boxes.clear();
+    for (auto mark = marks.begin(); (mark = std::find(mark, marks.end(), 255)) != marks.end();) {
+      const int place = int(mark - marks.begin());
+      KelFillRegion object;  // filled with another value, so that it is not found again
+      keliFloodFill_8Con_8u_C1IR(marks.data(), width, size, {place % width, place / width}, 1, &object, work.data());
+      boxes.push_back(object.rect);
+    }
     busy += std::chrono::steady_clock::now() - start;
   }
-  std::printf("%.0f frames of %d x %d pixels a second\n", frames / busy.count(), width, height);
+  std::printf("%zu objects; %.0f frames of %d x %d pixels a second\n", boxes.size(), frames / busy.count(), width,
+              height);
 
-  save("scene.bmp", picture);
-  for (int i = 0; i < width * height; ++i) picture[i * 3] = picture[i * 3 + 1] = picture[i * 3 + 2] = marks[i];
+  for (const KelRect& box : boxes) {
+    for (int y = box.y; y < box.y + box.height; ++y) {
+      for (int x = box.x; x < box.x + box.width; ++x) {
+        const bool inside = x > box.x && x < box.x + box.width - 1 && y > box.y && y < box.y + box.height - 1;
+        if (!inside) std::fill_n(&picture[(y * width + x) * 3], 3, 255);
+      }
+    }
+  }
   save("moving.bmp", picture);
 }

@@ -13,10 +13,12 @@
 #include "kelcv/types.h"
 
 #include "kelcv/analysis.h"
+#include "kelcv/distance.h"
 #include "kelcv/features.h"
 #include "kelcv/filters.h"
 #include "kelcv/morphology.h"
 #include "kelcv/pyramids.h"
+#include "kelcv/reconstruction.h"
 #include "kelcv/sampling.h"
 #include "kelcv/segmentation.h"
 #include "kelcv/statistics.h"

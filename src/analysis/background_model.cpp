@@ -322,7 +322,8 @@ void updateGroup(const State& state, const Rates& rates, int64_t index, const ui
   constexpr int fractionBits = 0x7FFFFF;  // all that subnormal floats have
   if (!signBits(others != 0) && rates.decay <= 0) {
     store(group.weights(0), weight / orOne(where(~(weight < rates.prune), weight)));
-  } else if (!signBits((others & ~fractionBits) != 0) && rates.decay == 0 && !signBits(weight < 0x1p-100f)) {
+  } else if (!signBits((others & ~fractionBits) != 0) && rates.decay == 0 && rates.keep >= 0 &&
+             !signBits(weight < 0x1p-100f)) {
     group.finishFadedWeights(weight);
   } else {
     group.putBack(0, weight, usual);

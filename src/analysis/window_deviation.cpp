@@ -139,7 +139,7 @@ template <class Precision> auto scaledRoot(int scaleFactor) {
   const auto joined = [](__m128i low, __m128i high) { return (Ints)_mm_unpacklo_epi64(low, high); };
   return [=](const auto* variances, auto* out, int n) {
     forBlocks<4>(variances, out, n, [=](const auto* in, auto* four) {
-      const Floats variance = load<Floats>(in), root = (Floats)_mm_sqrt_ps((__m128)variance);
+      const Floats variance = load<Floats>(in), root = squareRoot(variance);
       if constexpr (std::is_same_v<Precision, float>) {
         store(four, joined(rounded((__m128d)lowDoubles(root)), rounded((__m128d)highDoubles(root))));
       } else {

@@ -72,10 +72,18 @@ inline Doubles spread(double x) { return (Doubles)_mm_set1_pd(x); }
 
 // Every lane the last one of v.
 template <class V> V spreadLast(V v) {
-  constexpr int lanes = sizeof(v[0]) == 8 ? 0b11101110 : 0b11111111;
-  static_assert(sizeof(v[0]) >= 4);
-  return (V)_mm_shuffle_epi32((__m128i)v, lanes);
+  if constexpr (sizeof(v[0]) >= 4) {
+    constexpr int lanes = sizeof(v[0]) == 8 ? 0b11101110 : 0b11111111;
+    return (V)_mm_shuffle_epi32((__m128i)v, lanes);
+  } else {
+    return (V)_mm_shuffle_epi8((__m128i)v, _mm_set1_epi16(sizeof(v[0]) == 1 ? 0x0F0F : 0x0F0E));
+  }
 }
+
+// Every lane the first one of v.
+inline Bytes spreadFirst(Bytes v) { return (Bytes)_mm_shuffle_epi8((__m128i)v, _mm_setzero_si128()); }
+inline Words spreadFirst(Words v) { return (Words)_mm_shuffle_epi8((__m128i)v, _mm_set1_epi16(0x0100)); }
+inline Floats spreadFirst(Floats v) { return (Floats)_mm_shuffle_epi32((__m128i)v, 0); }
 
 // The pair (a, b) in every 32 bits: the weights for dotPairs.
 inline Shorts spreadPair(int16_t a, int16_t b) {
@@ -134,8 +142,15 @@ inline Shorts highProducts(Shorts a, Shorts b) { return (Shorts)_mm_mulhi_epi16(
 // a * b / 32768, rounded to nearest.
 inline Shorts fractions(Shorts a, Shorts b) { return (Shorts)_mm_mulhrs_epi16((__m128i)a, (__m128i)b); }
 
+// The largest value where a sum does not fit.
+inline Bytes addSaturated(Bytes a, Bytes b) { return (Bytes)_mm_adds_epu8((__m128i)a, (__m128i)b); }
+inline Words addSaturated(Words a, Words b) { return (Words)_mm_adds_epu16((__m128i)a, (__m128i)b); }
+
 // The sums of the lower and of the upper eight bytes.
 inline Longs sumBytes(Bytes v) { return (Longs)_mm_sad_epu8((__m128i)v, _mm_setzero_si128()); }
+
+// Correctly rounded.
+inline Floats squareRoot(Floats v) { return (Floats)_mm_sqrt_ps((__m128)v); }
 
 // --- Between floats and integers ---
 
@@ -167,6 +182,9 @@ inline Words minimum(Words a, Words b) { return (Words)_mm_min_epu16((__m128i)a,
 inline Words maximum(Words a, Words b) { return (Words)_mm_max_epu16((__m128i)a, (__m128i)b); }
 inline Shorts minimum(Shorts a, Shorts b) { return (Shorts)_mm_min_epi16((__m128i)a, (__m128i)b); }
 inline Shorts maximum(Shorts a, Shorts b) { return (Shorts)_mm_max_epi16((__m128i)a, (__m128i)b); }
+
+// Without the sign, that of a zero or a NaN too.
+inline Floats absolute(Floats v) { return (Floats)((Ints)v & 0x7FFFFFFF); }
 
 // Bits of a where the mask is set (comparisons give such masks), of b elsewhere.
 template <class M, class V> V select(M mask, V a, V b) {

@@ -62,7 +62,7 @@ bool SqrtKernel_32f(const float* src, float* dst, int64_t n) {
     if (signBits(sum - sum != 0.0f)) {
       for (int i = 0; i < 4; ++i) {
         negative |= signBits(x[i] < 0.0f) != 0;
-        root[i] = (Floats)_mm_sqrt_ps((__m128)x[i]);
+        root[i] = squareRoot(x[i]);
       }
     }
     for (int i = 0; i < 4; ++i) store(out + 4 * i, root[i]);

@@ -131,7 +131,8 @@ template <class T> class PointWindow {
     const int64_t first = top * width_ + left;
     if (level.slopeX) {
       const int64_t row = y.start + 1 + top, column = x.start + 1 + left, step = width_ * int64_t(sizeof(Value));
-      const FloatSampler<Value, Value> sampler(x.fraction, y.fraction);
+      const FloatSampler<Value, Value> sampler(std::max(x.fraction, Arithmetic::leastBetweenSlopes),
+                                               std::max(y.fraction, Arithmetic::leastBetweenSlopes));
       sampleWindow(sampler, level.slopeX.from(row, column), Rows<Value>(slopeX_ + first, step), width, height);
       sampleWindow(sampler, level.slopeY.from(row, column), Rows<Value>(slopeY_ + first, step), width, height);
     } else {
@@ -195,7 +196,7 @@ template <class T> class PointWindow {
       }
       source = narrow_;
     }
-    const auto sampler = Arithmetic::sampler(x.fraction, y.fraction);
+    const auto sampler = Arithmetic::sampler(x.fraction, std::max(y.fraction, Arithmetic::leastDown));
     Differences sums{};
     forStrips(region, [&](Cell* cell, int64_t left, auto) {
       const auto strip = source.from(0, left - region.left);

@@ -42,6 +42,10 @@ template <class T> struct WindowArithmetic {
   using Sum = FloatSum;
   static constexpr float unit = 1;  // what a difference of one grey level is here
 
+  // Part of the promised results: samples of the second image are never quite on a row, and those of slopes never quite
+  // on a row or column. Points at whole numbers, as corners are, would otherwise move a little differently.
+  static constexpr float leastDown = std::is_same_v<T, float> ? 1e-6f : 1e-9f, leastBetweenSlopes = 1e-6f;
+
   static FloatSampler<T, float> sampler(float x, float y) { return {x, y}; }
 
   // Scharr's mean, for slopes between pixels that lie two apart.
@@ -52,7 +56,7 @@ template <> struct WindowArithmetic<uint8_t> {
   using Pixel = uint16_t;
   using Value = int16_t;
   using Sum = ShortSum;
-  static constexpr float unit = 128;
+  static constexpr float unit = 128, leastDown = 0, leastBetweenSlopes = 0;
 
   static ByteSampler<uint16_t> sampler(float x, float y) { return {x, y, -7}; }
 

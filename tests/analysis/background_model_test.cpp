@@ -287,8 +287,9 @@ TEST(BackgroundModel, WeightsFadeToTheBit) {
       // Up to four colours at first, and one that comes back late.
       const int stage = t < 12 ? t : t == 1900 ? 2 : 0;
       frame.fill([&](int x, int, int c) { return 60 * (stage % (1 + x % 4)) + 10 * c + t % 2; });
-      ASSERT_EQ(subject.update(frame, mask, rate), kelOk);
-      twin.update(frame, expected, rate, nullptr);
+      const double rateNow = t == 1899 ? 1.5 : rate;  // above 1 weights turn negative
+      ASSERT_EQ(subject.update(frame, mask, rateNow), kelOk);
+      twin.update(frame, expected, rateNow, nullptr);
       ASSERT_TRUE(test::same(expected, mask)) << "frame " << t;
       ASSERT_TRUE(sameState(twin, subject, 4)) << "frame " << t;
     }

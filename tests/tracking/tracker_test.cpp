@@ -255,6 +255,15 @@ TEST(Tracker, FollowsTheStrongestEdges) {
   EXPECT_NEAR(result.to[0].y, 32, 0.05);
 }
 
+// Floats of the second image are read a millionth of a row lower than a point at whole numbers lies. Where rows are a
+// million apart, that is an error between equal images.
+TEST(Tracker, ReadsFloatsNeverQuiteOnARow) {
+  const Pyramid<float> steep({32, 32}, 0, [](float x, float y) { return x * (y - 16) * 1e5f; });
+  const Result<float> result(steep, steep, {{16, 16}}, 5, 0, 5, 0.01f, {32, 32});
+  EXPECT_EQ(result.status[0], 0);
+  EXPECT_NEAR(result.error[0], 1.55, 0.1);  // x / 10, from 14 to 17
+}
+
 TEST(Tracker, LosesWhatIsNotThere) {
   const KelSize size{64, 64};
   const Pyramid<float> first(size, 2, hills), second(size, 2, movedHills);

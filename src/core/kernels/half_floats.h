@@ -47,16 +47,16 @@ inline void ConvertVectorKernel_32f16f(const float* src, uint16_t* dst, int32_t 
   });
 }
 
-// Times 2^-scaleFactor. A NaN gives 0; the nearest is that of the rounding mode in force.
+// Times 2^-scaleFactor. A NaN gives 0; the nearest is that of the rounding mode in force, but from 17 on every
+// number gives 0.
 inline void ConvertScaledKernel_16f16s(const uint16_t* src, int16_t* dst, int32_t n, int32_t rounding,
                                        int32_t scaleFactor) {
   const bool truncate = rounding == kelRoundZero;
-  // Beyond these the results are the same: 0, or out of range.
-  const int32_t scale = std::clamp(scaleFactor, -40, 17);
+  const int32_t scale = std::max(scaleFactor, -40);  // all are out of range there
   forElements(src, dst, n, [=](uint16_t h) {
     // The fraction as an integer times a power of two, which is exact and needs no subnormal float.
     const int32_t exponent = h >> 10 & 31, fraction = h & 1023;
-    const float power = std::bit_cast<float>((127 - 25 - scale + std::max(exponent, 1)) << 23);
+    const float power = scale > 16 ? 0 : std::bit_cast<float>((127 - 25 - scale + std::max(exponent, 1)) << 23);
     float x = float(exponent == 0 ? fraction : fraction + 1024) * power;
     if (exponent == 31) x = fraction == 0 ? 65536.0f : 0.0f;
     if (h & 0x8000) x = -x;

@@ -201,18 +201,20 @@ inline Complex<int16_t> withLength(Complex<int16_t> z, int16_t level, bool short
   return {part(z.re), part(z.im)};
 }
 
-template <class T>
-void scaleRange(Constant<T> level, const Complex<T>* src, Complex<T>* dst, int32_t n, int32_t above) {
-  const T l = constant<T>(level);
-  const auto square = squaredLevel<T>(level);
-  forElements(src, dst, n, [=](Complex<T> z) {
+// The rule for each element.
+template <class T> auto scaledTo(Constant<T> level, int32_t above) {
+  return [=, l = constant<T>(level), square = squaredLevel<T>(level)](Complex<T> z) {
     const auto length = squaredLength(z);
     if (!(above ? length > square : length < square)) return z;
     if constexpr (std::is_integral_v<T>)
       return withLength(z, l, above != 0);
     else
       return withLength(z, l);
-  });
+  };
+}
+template <class T>
+void scaleRange(Constant<T> level, const Complex<T>* src, Complex<T>* dst, int32_t n, int32_t above) {
+  forElements(src, dst, n, scaledTo<T>(level, above));
 }
 
 inline constexpr auto& ThresholdVectorKernel_16sc = scaleRange<int16_t>;
@@ -223,7 +225,7 @@ inline void ThresholdVectorKernel_32fc(const float* pLevel, const Complex<float>
   scaleRange<float>(pLevel, src, dst, n, above == 1);
 }
 inline void ThresholdVectorKernel_32fc_I(const float* pLevel, Complex<float>* srcDst, int32_t n, int32_t above) {
-  scaleRange<float>(pLevel, srcDst, srcDst, n, above == 1);
+  changeWhere(srcDst, n, scaledTo<float>(pLevel, above == 1));
 }
 
 }  // namespace kel

@@ -86,7 +86,7 @@ inline void MagnitudeKernel_32fc32f(const Complex<float>* src, float* dst, int32
     }
     for (int i = 0; i < 8; i += 4) {
       const Floats x = load<Floats>(squares + i);
-      store(squares + i, exact ? (Floats)_mm_sqrt_ps((__m128)x) : refinedRoot(x));
+      store(squares + i, exact ? squareRoot(x) : refinedRoot(x));
     }
     std::memcpy(out + first, squares, size_t(count) * sizeof(float));
   };
@@ -105,15 +105,14 @@ inline void SqrtKernel_32fc(const Complex<float>* src, Complex<float>* dst, int3
   forBlocks<4>(src, dst, n, [=](const Complex<float>* in, Complex<float>* out) {
     const __m128 first = (__m128)load<Floats>(in), last = (__m128)load<Floats>(in + 2);
     const Floats re = (Floats)_mm_shuffle_ps(first, last, 0b10001000) * 0.5f;
-    const Floats im = (Floats)_mm_shuffle_ps(first, last, 0b11011101) * 0.5f;
-    const Floats lengthOfRe = maximum(re, -re), lengthOfIm = maximum(im, -im);
+    const Floats wholeIm = (Floats)_mm_shuffle_ps(first, last, 0b11011101), im = wholeIm * 0.5f;
     const Floats square = re * re + im * im;
     const Ints zero = square == 0.0f;
     const Floats q = select(zero, spread(1.0f), square), e = reciprocal(q), t = q * e;
-    const Floats g = lengthOfRe + (t * 0.5f) * (3.0f - e * t), r = reciprocal(g);
+    const Floats g = absolute(re) + (t * 0.5f) * (3.0f - e * t), r = reciprocal(g);
     const Floats inverse = (r * 0.5f) * (3.0f - (g * r) * r);
-    const Floats larger = select(zero, Floats{}, g * inverse), smaller = select(zero, Floats{}, lengthOfIm * inverse);
-    const Ints forward = re >= 0.0f, upward = im >= 0.0f;
+    const Floats larger = select(zero, Floats{}, g * inverse), smaller = select(zero, Floats{}, absolute(im) * inverse);
+    const Ints forward = re >= 0.0f, upward = wholeIm >= 0.0f;
     const Floats real = select(forward, larger, smaller), imaginary = select(forward, smaller, larger);
     const __m128 signedImaginary = (__m128)select(upward, imaginary, -imaginary);
     store(out, _mm_unpacklo_ps((__m128)real, signedImaginary));
@@ -125,7 +124,7 @@ inline void SqrtKernel_64fc(const Complex<double>* src, Complex<double>* dst, in
   forElements(src, dst, n, [](Complex<double> z) {
     const double re = z.re * 0.5, im = z.im * 0.5;
     const double g = std::abs(re) + std::sqrt(re * re + im * im), larger = std::sqrt(g);
-    const double smaller = std::abs(im) / (g == 0 ? 1 : larger);
+    const double smaller = std::abs(im) * (1 / (g == 0 ? 1 : larger));
     const double real = re < 0 ? smaller : larger, imaginary = re < 0 ? larger : smaller;
     return Complex<double>{real, z.im < 0 ? -imaginary : imaginary};
   });

@@ -12,8 +12,6 @@ namespace {
 
 // --- What becomes of a vector of each channel ---
 
-Floats absolute(Floats v) { return maximum(v, -v); }
-
 struct Largest {
   static void reduce(Bytes a, Bytes b, Bytes c, uint8_t* out) { store(out, maximum(maximum(a, b), c)); }
   static void reduce(Words a, Words b, Words c, uint16_t* out) { store(out, maximum(maximum(a, b), c)); }
@@ -83,20 +81,20 @@ struct MeanSquare {
 
 // --- Rows ---
 
-// A vector at a time, or one pixel, where a destination overlaps the source: then every pixel is made of what is
-// there at its turn.
-template <class Norm, class T, class Out> void reduceRow(const T* src, Out* dst, int64_t n, bool apart) {
+// A vector at a time, or one pixel, where results overwrite what is still to be read: then every pixel is made of what
+// is there at its turn.
+template <class Norm, class T, class Out> void reduceRow(const T* src, Out* dst, int64_t n, bool inVectors) {
   constexpr int lanes = laneCount<T>;
   const SplitChannels<T> split;
   const auto reduce = [&](const T* from, Out* to) {
     const auto [a, b, c] = split(anywhere(from));
     Norm::reduce(a, b, c, to);
   };
-  if (apart) {
+  if (inVectors) {
     for (; n >= lanes; n -= lanes, src += 3 * lanes, dst += lanes) reduce(src, dst);
   }
   while (n > 0) {
-    const int64_t count = apart ? n : 1;
+    const int64_t count = inVectors ? n : 1;
     T in[3 * lanes] = {};
     Out out[lanes];
     std::memcpy(in, src, size_t(3 * count) * sizeof(T));
@@ -106,8 +104,8 @@ template <class Norm, class T, class Out> void reduceRow(const T* src, Out* dst,
   }
 }
 
-void rootMeanSquares(const uint8_t* src, uint8_t* dst, int width, bool apart) {
-  reduceRow<RootMeanSquare>(src, dst, width, apart);
+void rootMeanSquares(const uint8_t* src, uint8_t* dst, int width, bool inVectors) {
+  reduceRow<RootMeanSquare>(src, dst, width, inVectors);
 }
 void rootMeanSquares(const uint16_t* src, uint16_t* dst, int width, bool) {
   alignas(64) float block[256];  // as long as that, since the place of a root counts
@@ -118,8 +116,8 @@ void rootMeanSquares(const uint16_t* src, uint16_t* dst, int width, bool) {
     Convert_32f16u_Sfs(block, dst, n, kelRoundNear, 0);
   }
 }
-void rootMeanSquares(const float* src, float* dst, int width, bool apart) {
-  reduceRow<MeanSquare>(src, dst, width, apart);
+void rootMeanSquares(const float* src, float* dst, int width, bool inVectors) {
+  reduceRow<MeanSquare>(src, dst, width, inVectors);
   Sqrt_32f_I(dst, width);
 }
 
@@ -132,15 +130,16 @@ template <class T> KelResult toGray(Rows<const T> src, Rows<T> dst, KelSize size
 
   const void *srcEnd = src[size.height], *dstEnd = dst[size.height];
   const bool apart = srcEnd <= dst.first() || dstEnd <= src.first();
+  const bool inVectors = apart || (dst.step() == src.step() && dst.first() <= src.first());  // in place
   for (int64_t y = 0; y < size.height; ++y) {
     const T* const from = src.from(y, 0).first();
     T* const to = dst.from(y, 0).first();
     if (norm == kelNormInf)
-      reduceRow<Largest>(from, to, size.width, apart);
+      reduceRow<Largest>(from, to, size.width, inVectors);
     else if (norm == kelNormL1)
-      reduceRow<Mean>(from, to, size.width, apart);
+      reduceRow<Mean>(from, to, size.width, inVectors);
     else
-      rootMeanSquares(from, to, size.width, apart);
+      rootMeanSquares(from, to, size.width, inVectors);
   }
   return kelOk;
 }

@@ -90,6 +90,14 @@ TEST(HalfFloats, ScaledToShorts) {
       }
     }
   }
+  const unsigned before = _mm_getcsr();
+  _mm_setcsr(before | _MM_ROUND_UP);
+  const uint16_t half = 1;
+  ConvertScaledKernel_16f16s(&half, &out[0], 1, kelRoundNear, 16);
+  ConvertScaledKernel_16f16s(&half, &out[1], 1, kelRoundNear, 17);
+  _mm_setcsr(before);
+  EXPECT_EQ(out[0], 1);
+  EXPECT_EQ(out[1], 0);
 }
 
 }  // namespace

@@ -269,5 +269,22 @@ TEST(RangeThresholds, ComplexLengths) {
   }
 }
 
+// A page that cannot be written, full of zeros.
+TEST(RangeThresholds, LeaveWhatStays) {
+  void* const zeros = mmap(nullptr, 4096, PROT_READ, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  ASSERT_NE(zeros, MAP_FAILED);
+  const float level = 0;
+  const double levelD = 0;
+  const Complex<double> value{1, 1};
+  auto* const ints = static_cast<int32_t*>(zeros);
+  ThresholdBelowVectorKernel_32s_I(ints, 100, 0);
+  ThresholdAboveVectorKernel_32s_I(ints, 100, 0);
+  ThresholdAboveBelowVectorKernel_32s_I(ints, 100, 0, 1, 0, 1);
+  ThresholdBelowValueVectorKernel_64fc_I(static_cast<Complex<double>*>(zeros), 100, &levelD, &value);
+  ThresholdAboveValueVectorKernel_64fc_I(static_cast<Complex<double>*>(zeros), 100, &levelD, &value);
+  ThresholdVectorKernel_32fc_I(&level, static_cast<Complex<float>*>(zeros), 100, 0);
+  munmap(zeros, 4096);
+}
+
 }  // namespace
 }  // namespace kel

@@ -104,6 +104,7 @@ template <class T> void checkComplexRoots(void (*root)(const Complex<T>*, Comple
       const std::complex<double> exact = std::sqrt(std::complex<double>(z[i].re, z[i].im + 0.0));
       const double error = std::abs(exact - std::complex<double>(out[i].re, out[i].im));
       ASSERT_LE(error, std::abs(exact) * tolerance) << i << ": (" << out[i].re << ", " << out[i].im << ")";
+      ASSERT_TRUE(!std::signbit(out[i].re) && std::signbit(out[i].im) == (z[i].im < 0)) << i;
     }
   }
   Complex<T> zero[2] = {{0, 0}, {T(-0.0), T(-0.0)}};

@@ -47,6 +47,15 @@ TEST(ColourGradient, Norms) {
   check(keliGradientColorToGray_32f_C3C1R);
 }
 
+TEST(ColourGradient, BlackHasNoSign) {
+  const float black[] = {0, -0.0f, 0};
+  for (const KelNormKind norm : {kelNormInf, kelNormL1, kelNormL2}) {
+    float gray = 1;
+    keliGradientColorToGray_32f_C3C1R(black, 12, &gray, 4, {1, 1}, norm);
+    EXPECT_TRUE(gray == 0 && !std::signbit(gray)) << norm;
+  }
+}
+
 // 16-bit pixels go through the library's root in blocks of 256, whose last bits decide ties.
 TEST(ColourGradient, RootsOfWordsToTheBit) {
   Image<uint16_t> image(700, 1, 3), gray(700, 1), result(700, 1);

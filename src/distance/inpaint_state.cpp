@@ -1,0 +1,182 @@
+#include "distance/inpaint_state.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+#include "core/check.h"
+#include "core/memory.h"
+#include "core/scratch.h"
+#include "kelcv/morphology.h"
+
+namespace kel {
+namespace {
+
+// The pixels that the mask marks, and the rectangle around them.
+struct Missing {
+  int64_t count = 0;
+  int left = INT32_MAX, top = INT32_MAX, right = -1, bottom = -1;
+};
+
+Missing findMissing(Rows<const uint8_t> mask, KelSize size) {
+  Missing missing;
+  for (int y = 0; y < size.height; ++y) {
+    const uint8_t *const row = mask[y], *const end = row + size.width;
+    const auto isMissing = [](uint8_t m) { return m != 0; };
+    const int64_t count = std::count_if(row, end, isMissing);
+    if (count == 0) continue;
+    missing.count += count;
+    missing.top = std::min(missing.top, y);
+    missing.bottom = y;
+    missing.left = std::min(missing.left, int(std::find_if(row, end, isMissing) - row));
+    int last = size.width - 1;
+    while (!row[last]) --last;
+    missing.right = std::max(missing.right, last);
+  }
+  return missing;
+}
+
+bool isKnownMethod(KelInpaintMethod method) { return method == kelInpaintFront || method == kelInpaintIsophote; }
+
+// The missing pixels and as many around them as the radius spans, and one more.
+KelRect workingBox(const Missing& missing, KelSize size, int reach) {
+  const int left = std::max(missing.left - reach - 1, 0), top = std::max(missing.top - reach - 1, 0);
+  const int right = std::min(missing.right + reach + 2, size.width);
+  const int bottom = std::min(missing.bottom + reach + 2, size.height);
+  return {left, top, right - left, bottom - top};
+}
+
+// These sizes are what callers count on. They have room for two dilations, by a square and by a cross, which this
+// way of filling does without: what it does need always fits.
+KelResult measure(const Missing& missing, KelSize size, float radius, KelInpaintMethod method, int channels,
+                  int* pStateSize, int* pBufferSize) {
+  if (missing.count == 0) {
+    *pStateSize = 192;
+    *pBufferSize = 0;
+    return kelOk;
+  }
+  if (radius >= 1 << 14) return kelErrSizeTooLarge;
+  const int reach = int(radius), side = 2 * reach + 1;
+  const KelRect box = workingBox(missing, size, reach);
+  const KelSize boxSize{box.width, box.height};
+  int square, squareBuffer, cross, crossBuffer;
+  KelResult failed = keliMorphologyBorderGetSize_8u_C1R(boxSize, {side, side}, &square, &squareBuffer);
+  if (!failed) failed = keliMorphologyBorderGetSize_8u_C1R(boxSize, {3, 3}, &cross, &crossBuffer);
+  if (failed) return failed;
+  const int64_t bytes = roundUp(box.width, 64), floats = roundUp(4 * int64_t(box.width), 64);
+  const int64_t gradients = roundUp(4 * int64_t(box.width) * channels, 64);
+  const int64_t row = 2 * bytes + floats + gradients + (method == kelInpaintFront ? floats : 0);
+  const int64_t header = (roundUp(square, 16) + roundUp(cross, 16) + 207) / 64 * 64;
+  const int64_t area = int64_t(side) * side;
+  const int64_t state = box.height * row + roundUp(8 * missing.count, 64) + roundUp(28 * area, 64) + header + 64;
+  const int64_t buffer = int64_t(squareBuffer) + crossBuffer + area;
+  if (state > INT32_MAX || buffer > INT32_MAX) return kelErrSizeTooLarge;
+  *pStateSize = int(state);
+  *pBufferSize = int(buffer);
+  return kelOk;
+}
+
+void layOut(KelInpaintState& state, int64_t missingCount) {
+  Scratch scratch(&state + 1);
+  const int side = 2 * state.reach + 1;
+  const int64_t pixels = int64_t(state.box.width) * state.box.height;
+  state.neighbours = scratch.take<Neighbour>(int64_t(side) * side);
+  state.order = scratch.take<uint64_t>(missingCount);
+  state.mask = scratch.take<uint8_t>(pixels);
+  state.distances = scratch.take<float>(pixels);
+  state.pending = scratch.take<uint8_t>(pixels);
+  state.gradients = scratch.take<Gradient>(pixels * state.channels);
+}
+
+void copyPlanes(const KelInpaintState& state, Rows<const uint8_t> mask, Rows<const float> distances) {
+  const KelRect box = state.box;
+  for (int64_t y = 0; y < box.height; ++y) {
+    CopyKernel_8u(mask[box.y + y] + box.x, state.mask + y * box.width, box.width);
+    CopyKernel_8u(distances[box.y + y] + box.x, state.distances + y * box.width, 4 * int64_t(box.width));
+  }
+}
+
+// Those within the radius, row by row: sums over them are formed in this order.
+void listNeighbours(KelInpaintState& state, float radius) {
+  Neighbour* next = state.neighbours;
+  for (int dy = -state.reach; dy <= state.reach; ++dy) {
+    for (int dx = -state.reach; dx <= state.reach; ++dx) {
+      const float square = float(dx * dx + dy * dy), distance = std::sqrt(square);
+      if (square == 0 || square > radius * radius) continue;
+      const float weight =
+          state.method == kelInpaintFront ? 1 / (distance * square) : 1 / ((square * square + 1) * distance);
+      *next++ = {dx, dy, dy * state.box.width + dx, weight};
+    }
+  }
+  state.neighbourCount = int32_t(next - state.neighbours);
+}
+
+// The nearest first, and row by row where they are equally far. Distances that don't fit the mask may name fewer
+// pixels than it does: then the others are not filled.
+void sortMissing(KelInpaintState& state, int64_t missingCount) {
+  const float* const distances = state.distances;
+  uint64_t *const first = state.order, *const end = first + missingCount, *next = first;
+  const int64_t pixels = int64_t(state.box.width) * state.box.height;
+  for (int64_t i = 0; i < pixels && next < end; ++i) {
+    // Floats above 0 are in the same order as their bits.
+    if (distances[i] > 0) *next++ = uint64_t(std::bit_cast<uint32_t>(distances[i])) << 32 | uint64_t(i);
+  }
+  std::sort(first, next);
+  state.missingCount = int32_t(next - first);
+}
+
+KelResult initialise(KelInpaintState** ppState, Rows<const float> distances, Rows<const uint8_t> mask, KelSize size,
+                     float radius, KelInpaintMethod method, int channels, uint8_t* memory, const uint8_t* buffer) {
+  if (const KelResult failed = checkImages(size.width, size.height, mask)) return failed;
+  const Missing missing = findMissing(mask, size);
+  if (!distances || !ppState) return kelErrNullPtr;
+  if (const KelResult failed = checkSteps(size.width, distances)) return failed;
+  if (!memory || (missing.count > 0 && !buffer)) return kelErrNullPtr;
+  if (!(radius >= 1) || !isKnownMethod(method)) return kelErrBadArg;
+  int stateSize, bufferSize;
+  if (const KelResult failed = measure(missing, size, radius, method, channels, &stateSize, &bufferSize)) return failed;
+
+  auto& state = *reinterpret_cast<KelInpaintState*>(memory);
+  state = {};
+  state.image = size;
+  state.channels = channels;
+  state.method = method;
+  if (missing.count > 0) {
+    state.reach = int(radius);
+    state.box = workingBox(missing, size, state.reach);
+    layOut(state, missing.count);
+    copyPlanes(state, mask, distances);
+    listNeighbours(state, radius);
+    sortMissing(state, missing.count);
+  }
+  *ppState = &state;
+  return kelOk;
+}
+
+}  // namespace
+}  // namespace kel
+
+KelResult keliInpaintGetSize(const uint8_t* pMask, int maskStep, KelSize roiSize, float radius, KelInpaintMethod method,
+                             int channels, int* pStateSize, int* pBufferSize) {
+  const kel::Rows<const uint8_t> mask(pMask, maskStep);
+  if (!mask) return kelErrNullPtr;
+  if (mask.isShorterThan(roiSize.width)) return kelErrStep;  // here, unlike elsewhere, before the size
+  if (kel::isEmpty(roiSize)) return kelErrSize;
+  if (!pStateSize || !pBufferSize) return kelErrNullPtr;
+  if (!(radius >= 1) || !kel::isKnownMethod(method)) return kelErrBadArg;
+  if (channels != 1 && channels != 3) return kelErrNumChannels;
+  return kel::measure(kel::findMissing(mask, roiSize), roiSize, radius, method, channels, pStateSize, pBufferSize);
+}
+
+KelResult keliInpaintInit_8u_C1R(KelInpaintState** ppState, const float* pDist, int distStep, const uint8_t* pMask,
+                                 int maskStep, KelSize roiSize, float radius, KelInpaintMethod method,
+                                 uint8_t* pStateMemory, uint8_t* pBuffer) {
+  return kel::initialise(ppState, {pDist, distStep}, {pMask, maskStep}, roiSize, radius, method, 1, pStateMemory,
+                         pBuffer);
+}
+KelResult keliInpaintInit_8u_C3R(KelInpaintState** ppState, const float* pDist, int distStep, const uint8_t* pMask,
+                                 int maskStep, KelSize roiSize, float radius, KelInpaintMethod method,
+                                 uint8_t* pStateMemory, uint8_t* pBuffer) {
+  return kel::initialise(ppState, {pDist, distStep}, {pMask, maskStep}, roiSize, radius, method, 3, pStateMemory,
+                         pBuffer);
+}
