@@ -39,7 +39,7 @@ Extent fillInterval(Rows<T> image, KelSize size, KelPoint seed, const Interval<T
   };
 
   Run first = fillRun(seed.y, seed.x);
-  first.fromBelow = seed.y < height - 1;
+  first.fromBelow = 1;  // upwards first
   filled.surround(first);
   if (height > 1) wait(first);
   while (count > 0) {

@@ -119,13 +119,12 @@ template <class Steps> class DistanceFlood {
         labels[x] = labels[x + labelOffsets_[way.from]];
       } else {
         // A pixel that keeps its way looks for another label at the other end. If there is one, it counts the last step
-        // anew, as a single unit.
+        // anew, as a single unit: the cost never grows, and so the pixel need not look again.
         const uint16_t label = labels[x + labelOffsets_[origin]];
         if (label == labels[x]) return;
         const Cost there = costs[x + costOffsets_[origin]];
         labels[x] = label;
         costs[x] = cost >> 32 == there >> 32 ? there + 1 : std::max(level, there >> 32 << 32);
-        from[x] |= kDue;  // the cost may have grown
       }
       changed = true;
       if (visits != Visit::First) callNeighbours(x, y);
