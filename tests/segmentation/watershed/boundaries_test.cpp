@@ -62,7 +62,7 @@ template <class T> void compareWideSegments(auto bound) {
     Image<T> labels(30 + i % 40, 5, 1, {.gap = i % 3 * int(sizeof(T))}), expected(labels.width, labels.height);
     T label = 1;
     labels.fill([&](int, int, int) { return label = random() % 25 ? label : T(1 + random() % 3); });
-    if (i % 2) labels.fill([&](int x, int, int) { return labels.get(x, 0); });
+    if (i % 2) labels.fill([&](int x, int y, int) { return labels.get(std::max(x - y, 0), 0); });  // slanting
     expected.copyFrom(labels);
     plainBoundaries<T>(expected, 3, i % 4 < 2);
     ASSERT_EQ(bound(labels.at(), labels.step, labels.size(), 3, i % 4 < 2 ? kelNormInf : kelNormL1), kelOk);

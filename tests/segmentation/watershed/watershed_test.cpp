@@ -1,3 +1,4 @@
+#include <bit>
 #include <cfloat>
 #include <cmath>
 #include <string>
@@ -94,7 +95,7 @@ TEST(Watershed, JoinsPixelsToTheMarkerOfTheLowestWay) {
 // The way from a marker may be long...
 TEST(Watershed, ReachesTheFarEndOfALongRow) {
   const KelSize size{70000, 1};
-  std::vector<uint8_t> source(70000), labels(70000);
+  std::vector<uint8_t> source(70000, 255), labels(70000);
   for (const int norm : {0, 1, 2, 3}) {
     std::fill(labels.begin(), labels.end(), uint8_t(0));
     labels.back() = 5;
@@ -108,7 +109,7 @@ TEST(Watershed, ReachesTheFarEndOfALongRow) {
 // ...and lead over any height.
 TEST(Watershed, CrossesInfiniteHeights) {
   std::vector<uint8_t> buffer(size_t(bufferSize(floats, {2, 4})));
-  for (const float height : {FLT_MAX, INFINITY, std::nanf(""), -0.0f}) {
+  for (const float height : {FLT_MAX, INFINITY, std::bit_cast<float>(INT32_MAX), -0.0f}) {
     for (int i = 0; i < 8 * 4 * 256; ++i) {
       const int marker = i % 8, norm = i / 8 % 4, wall = i / 32;
       float source[8];
@@ -119,6 +120,16 @@ TEST(Watershed, CrossesInfiniteHeights) {
       ASSERT_EQ(std::count(labels, labels + 8, 7), 8) << height << ", wall " << wall << ", norm " << norm;
     }
   }
+}
+
+// Ground of both zeros is flat: it is shared by distance.
+TEST(Watershed, SeesNoStepBetweenZeros) {
+  const float source[4] = {-0.0f, 0, 0, 0};
+  uint16_t labels[4] = {1, 0, 0, 2};
+  uint8_t buffer[200];
+  keliSegmentWatershed_32f16u_C1IR(source, 16, labels, 8, {4, 1}, 1, kelSegmentDistance, buffer);
+  EXPECT_EQ(labels[1], 1);
+  EXPECT_EQ(labels[2], 2);
 }
 
 TEST(Watershed, FindsRowsThatLieFarApart) {
