@@ -60,7 +60,34 @@ template <class Products, class Sum> Sum addTrees(const Products& p, Sum s, int6
 }
 inline constexpr auto trees = [](const auto& p) { return addTrees(p, zero(p), 0, p.taps); };
 
+// In a symmetric kernel, two taps at the same distance from the centre share a weight: their values are added first.
+// The order sees these pairs as taps, from the outermost to the centre.
+template <class Order> struct Symmetric {
+  Order order;
+  auto operator()(const auto& p) const {
+    const int64_t centre = p.taps / 2;
+    const auto pair = [&](int64_t k) { return k < centre ? p.value(k) + p.value(2 * centre - k) : p.value(k); };
+    return order(Products<decltype(pair), decltype(p.weight)>{centre + 1, pair, p.weight});
+  }
+};
+template <class Order> inline constexpr bool isSymmetric = false;
+template <class Order> inline constexpr bool isSymmetric<Symmetric<Order>> = true;
+
+inline constexpr Symmetric sevenInTwos{[](const auto& p) { return (p(0) + p(1)) + (p(2) + p(3)); }};
+
 // --- Sums side by side ---
+
+// Four values, or one in every lane. Small integers remain integers until they are weighted.
+template <bool One, class T> auto readValues(const T* p) {
+  if constexpr (std::is_same_v<T, float>)
+    return One ? spread(load<float>(p)) : load<Floats>(p);
+  else if constexpr (One)
+    return spread(int32_t(*anywhere(p)));
+  else if constexpr (sizeof(T) == 1)
+    return lowInts(load4Bytes<Bytes>(p));
+  else
+    return lowInts(load8Bytes<Lanes<T>>(p));
+}
 
 // Value i of tap k is at(k)[i]. Taps is their number if that is 3 or 5, or 0. `Width` sums are made at a time, of
 // which the last ones may overlap those before them. Inlined whole ("flatten"): only then do the vectors of a group
@@ -75,24 +102,32 @@ template <int Taps, int Width, class Arithmetic, class At, class Order>
   const At at = values;
   const auto tap = [&, kernel = anywhere(kernel)](int64_t k) { return arithmetic.weight(kernel[k]); };
   Floats few[Taps + 1];
-  for (int k = 0; k < Taps; ++k) few[k] = tap(k);
+  for (int k = 0; k < (isSymmetric<Order> ? Taps / 2 + 1 : Taps); ++k) few[k] = tap(k);
   const auto weight = [&](int64_t k) { return Taps ? few[k] : tap(k); };
+
+  const auto write = [&](const auto& sums, typename Arithmetic::Target* to) {
+    if constexpr (requires { arithmetic.write(sums, to); }) {
+      arithmetic.write(sums, to);
+    } else {
+      for (int v = 0; v < vectors; ++v) arithmetic.write(sums.part[v], to + 4 * v);
+    }
+  };
 
   for (int64_t i = 0; i < n; i += Width) {
     const int64_t x = std::min(i, n - Width);
     const auto value = [&](int64_t k) {
-      const float* const p = at(k) + x;
-      Group<Floats, vectors> group;
-      for (int v = 0; v < vectors; ++v) group.part[v] = Width == 1 ? spread(load<float>(p)) : load<Floats>(p + 4 * v);
+      const auto* const p = at(k) + x;
+      Group<decltype(readValues<Width == 1>(p)), vectors> group;
+      for (int v = 0; v < vectors; ++v) group.part[v] = readValues<Width == 1>(p + 4 * v);
       return group;
     };
     const auto sums = order(Products<decltype(value), decltype(weight)>{Taps ? Taps : taps, value, weight});
     if constexpr (Width == 1) {
       typename Arithmetic::Target four[4];  // all the same
-      arithmetic.write(sums.part[0], four);
+      write(sums, four);
       *anywhere(out + x) = four[0];
     } else {
-      for (int v = 0; v < vectors; ++v) arithmetic.write(sums.part[v], out + x + 4 * v);
+      write(sums, out + x);
     }
   }
 }
@@ -111,9 +146,9 @@ void fillAllSums(const Arithmetic& arithmetic, const typename Arithmetic::Tap* k
 // --- Rows ---
 
 // All channels have the same taps: a row is a flat run of values whose taps lie `Channels` apart.
-template <int Channels> struct TapsInRow {
-  const float* window;
-  const float* operator()(int64_t k) const { return window + k * Channels; }
+template <int Channels, class T> struct TapsInRow {
+  const T* window;
+  const T* operator()(int64_t k) const { return window + k * Channels; }
 };
 
 // A part of a row, to be filled from left to right.
@@ -124,26 +159,22 @@ template <class Arithmetic, int Channels, int Taps, class Source = typename Arit
 
   int64_t left;  // pixels
 
-  // `large` has room for the pixels beyond a window's first one, twice, as floats.
-  Run(const Arithmetic& arithmetic, const Tap* kernel, int64_t taps, float* large, const Source* window, Target* out,
-      int64_t pixels)
-      : left(pixels),
-        arithmetic_(arithmetic),
-        kernel_(kernel),
-        taps_(taps),
-        large_(large),
-        window_(window),
-        out_(out) {}
+  Run(const Arithmetic& arithmetic, const Tap* kernel, int64_t taps, const Source* window, Target* out, int64_t pixels)
+      : left(pixels), arithmetic_(arithmetic), kernel_(kernel), taps_(taps), window_(window), out_(out) {}
 
   template <class Order> void fill(int64_t pixels, Order order) {
-    const int64_t n = pixels * Channels;
-    if constexpr (std::is_same_v<Source, float>)
-      fillFrom(window_, out_, n, order);
-    else
-      fillConverted(n, order);
-    window_ += n, out_ += n, left -= pixels;
+    fillValues(pixels * Channels, order);
+    left -= pixels;
   }
   template <class Order> void fillRest(Order order) { fill(left, order); }
+
+  // The rest in blocks of so many values; those that fill no block have an order of their own.
+  template <int Block, class Order, class Last> void fillRestInBlocks(Order order, Last last) {
+    const int64_t n = left * Channels, inBlocks = n / Block * Block;
+    fillValues(inBlocks, order);
+    fillValues(n - inBlocks, last);
+    left = 0;
+  }
 
   // How many pixels there are before the first one at a multiple of 16 bytes; none ever is if not even floats
   // are aligned.
@@ -155,13 +186,20 @@ template <class Arithmetic, int Channels, int Taps, class Source = typename Arit
   }
 
  private:
-  // A piece of the row is converted to floats once and then read for every tap.
-  template <class Order> void fillConverted(int64_t n, Order order) const {
-    alignas(64) float small[1024];  // vectors across cache lines cost time
+  template <class Order> void fillValues(int64_t n, Order order) {
     const int64_t beyond = (taps_ - 1) * Channels;
-    const bool fits = beyond <= 512;
-    float* const piece = fits ? small : large_;
-    const int64_t step = fits ? 1024 - beyond : beyond;
+    if (std::is_same_v<Source, float> || (Taps && isSymmetric<Order>) || beyond > 512)
+      fillFrom(window_, out_, n, order);
+    else
+      fillConverted(n, beyond, order);
+    window_ += n, out_ += n;
+  }
+
+  // Pieces of the row are converted to floats once, and not for every tap. It takes less time but for a few pairs of
+  // taps.
+  template <class Order> void fillConverted(int64_t n, int64_t beyond, Order order) const {
+    alignas(64) float piece[1024];  // vectors across cache lines cost time
+    const int64_t step = 1024 - beyond;
     for (int64_t i = 0; i < n; i += step) {
       const int64_t count = std::min(step, n - i);
       std::copy_n(anywhere(window_ + i), count + beyond, piece);
@@ -169,14 +207,14 @@ template <class Arithmetic, int Channels, int Taps, class Source = typename Arit
     }
   }
 
-  template <class Order> void fillFrom(const float* window, Target* out, int64_t n, Order order) const {
-    fillAllSums<Taps, Taps ? 8 : 32>(arithmetic_, kernel_, taps_, TapsInRow<Channels>{window}, order, out, n);
+  template <class T, class Order> void fillFrom(const T* window, Target* out, int64_t n, Order order) const {
+    constexpr int many = isSymmetric<Order> ? 16 : Taps ? 8 : 32;
+    fillAllSums<Taps, many>(arithmetic_, kernel_, taps_, TapsInRow<Channels, T>{window}, order, out, n);
   }
 
   const Arithmetic arithmetic_;
   const Tap* const kernel_;
   const int64_t taps_;
-  float* const large_;
   const Source* window_;
   Target* out_;
 };

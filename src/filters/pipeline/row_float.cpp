@@ -14,12 +14,6 @@ namespace {
 
 // --- More orders of addition ---
 
-// Seven taps that are the same from both ends.
-constexpr auto mirrored = [](const auto& p) {
-  const auto both = [&](int k) { return (p.value(k) + p.value(6 - k)) * p.weight(k); };
-  return (both(0) + both(1)) + (both(2) + p(3));
-};
-
 constexpr auto chains = [](const auto& p) {
   return addInBlocks<8>(p, zero(p), 0, p.taps, [&](auto s, int64_t k) {
     return (((s + p(k)) + (p(k + 1) + p(k + 2))) + ((p(k + 3) + p(k + 4)) + p(k + 5))) + (p(k + 6) + p(k + 7));
@@ -84,7 +78,7 @@ template <int Taps> void fillPart(Run<FloatSums, 1, Taps>& run, RowPart part, co
     if (f.kernelSize == 7 && tap[0] == tap[6] && tap[1] == tap[5] && tap[2] == tap[4]) {
       const int64_t peeled = run.untilAligned();
       if (peeled < 4) run.fill(peeled, inOrderFromZero);
-      run.fill(run.left & ~3, mirrored);
+      run.fill(run.left & ~3, sevenInTwos);
     }
     run.fillRest(inOrderFromZero);
   } else {
@@ -127,9 +121,8 @@ template <class Arithmetic, int Channels, int Taps> void filterRows(const FloatR
   const int64_t beyond = int64_t(f.kernelSize - 1) * Channels;
   Scratch scratch(f.buffer);
   auto* const ends = scratch.take<typename Arithmetic::Source>(2 * beyond);
-  auto* const large = scratch.take<float>(2 * beyond);
   f.forEachPart(ends, [&](RowPart part, const auto* window, auto* out, int64_t pixels) {
-    Run<Arithmetic, Channels, Taps> run(arithmetic, f.kernel, f.kernelSize, large, window, out, pixels);
+    Run<Arithmetic, Channels, Taps> run(arithmetic, f.kernel, f.kernelSize, window, out, pixels);
     fillPart(run, part, f);
   });
 }

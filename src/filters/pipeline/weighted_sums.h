@@ -1,6 +1,10 @@
 // Sums of weighted pixels in single precision, as filters along rows and columns have them in common.
 #pragma once
 
+#include <algorithm>
+#include <limits>
+#include <type_traits>
+
 #include "core/simd.h"
 
 namespace kel {
@@ -50,5 +54,35 @@ template <class Vector, int N> struct Group {
     return a;
   }
 };
+
+// Integers are weighted as floats.
+template <int N> Group<Floats, N> operator*(const Group<Ints, N>& a, Floats weight) {
+  Group<Floats, N> products;
+  for (int i = 0; i < N; ++i) products.part[i] = toFloats(a.part[i]) * weight;
+  return products;
+}
+
+// Vector by vector, since copied whole a group would leave its registers.
+template <int N> void store(float* out, const Group<Floats, N>& group) {
+  for (int i = 0; i < N; ++i) store(out + 4 * i, group.part[i]);
+}
+
+// Made whole by `toInts`, rounded or cut off, and saturated to integers of 8 or 16 bits. Sums beyond 32 bits would
+// become the lowest integer, which is right only for those below.
+template <int N, class T, class ToInts> void storeWhole(const Group<Floats, N>& sums, T* out, ToInts toInts) {
+  Ints whole[N];
+  for (int i = 0; i < N; ++i) whole[i] = toInts(minimum(spread(float(std::numeric_limits<T>::max())), sums.part[i]));
+  for (int i = 0; i < N; i += laneCount<T> / 4) {
+    const auto part = [&](int k) { return whole[std::min(i + k, N - 1)]; };
+    Lanes<T> lanes;
+    if constexpr (std::is_same_v<T, uint16_t>)
+      lanes = saturateToWords(part(0), part(1));
+    else if constexpr (std::is_same_v<T, int16_t>)
+      lanes = saturateToShorts(part(0), part(1));
+    else
+      lanes = saturateToBytes(saturateToShorts(part(0), part(1)), saturateToShorts(part(2), part(3)));
+    std::memcpy(out + 4 * i, &lanes, sizeof(T) * size_t(std::min(laneCount<T>, 4 * (N - i))));
+  }
+}
 
 }  // namespace kel

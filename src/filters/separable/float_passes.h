@@ -4,7 +4,6 @@
 // taps, on the place in the row and on the place that the rows have in their ring.
 #pragma once
 
-#include <limits>
 #include <type_traits>
 
 #include "filters/pipeline/exact_sums.h"
@@ -41,24 +40,13 @@ template <class Dst, class T> struct ColumnSums {
 
   Floats weight(Tap tap) const { return spread(float(tap)); }
 
-  // Integers are cut off, not rounded. Sums beyond 32 bits become the lowest integer, which is right only for
-  // those below.
-  void write(Floats sum, Dst* out) const {
-    if constexpr (std::is_same_v<Tap, int16_t>) sum = sum * reciprocal;
-    if constexpr (std::is_same_v<Dst, float>) {
-      store(out, sum);
-    } else {
-      const Ints whole = truncateToInts(minimum(spread(float(std::numeric_limits<Dst>::max())), sum));
-      if constexpr (std::is_same_v<Dst, uint16_t>) {
-        store8Bytes(out, saturateToWords(whole, whole));
-      } else {
-        const Shorts shorts = saturateToShorts(whole, whole);
-        if constexpr (std::is_same_v<Dst, int16_t>)
-          store8Bytes(out, shorts);
-        else
-          store4Bytes(out, saturateToBytes(shorts, shorts));
-      }
-    }
+  // Integers are cut off, not rounded.
+  template <int N> void write(Group<Floats, N> sums, Dst* out) const {
+    if constexpr (std::is_same_v<Tap, int16_t>) sums = sums * reciprocal;
+    if constexpr (std::is_same_v<Dst, float>)
+      store(out, sums);
+    else
+      storeWhole(sums, out, [](Floats sum) { return truncateToInts(sum); });
   }
 };
 
@@ -85,11 +73,10 @@ void fillPart(Run<RowSums<Tap>, Channels, Taps, Src>& run, RowPart part) {
 }
 
 template <class Src, class Tap, int Channels>
-void filterRow(const RowParts<Src, Channels>& parts, const Tap* kernel, float reciprocal, float* large, const Src* row,
-               float* out) {
+void filterRow(const RowParts<Src, Channels>& parts, const Tap* kernel, float reciprocal, const Src* row, float* out) {
   withTaps(parts.taps, [&](auto taps) {
     parts.forEach(row, out, [&](RowPart part, const Src* window, float* to, int64_t pixels) {
-      Run<RowSums<Tap>, Channels, taps, Src> run({spread(reciprocal)}, kernel, parts.taps, large, window, to, pixels);
+      Run<RowSums<Tap>, Channels, taps, Src> run({spread(reciprocal)}, kernel, parts.taps, window, to, pixels);
       fillPart(run, part);
     });
   });

@@ -91,8 +91,7 @@ template <class Src, class Dst, int Channels> struct SeparableFilter {
       };
       walk(ring, fillBorder, filter, combine);
     } else {
-      float* const large = scratch.take<float>(2 * (kernelWidth - 1) * Channels);
-      const auto filter = [&](const Src* row, float* out) { filterRow(parts, rowKernel, reciprocal, large, row, out); };
+      const auto filter = [&](const Src* row, float* out) { filterRow(parts, rowKernel, reciprocal, row, out); };
       walk(ring, fillBorder, filter, combine);
     }
   }
