@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <limits>
 #include <type_traits>
 
 #include "kelcv/types.h"
@@ -57,10 +58,10 @@ template <class T> class Rows {
 inline bool isEmpty(KelSize size) { return size.width < 1 || size.height < 1; }
 inline bool isEmpty(KelSizeL size) { return size.width < 1 || size.height < 1; }
 
-// Answers a size query: the 32-bit interface must not report a size that has wrapped.
-inline KelResult reportSize(int64_t bytes, int32_t* pSize) {
-  if (bytes > INT32_MAX) return kelErrSizeTooLarge;
-  *pSize = int32_t(bytes);
+// Answers a size query, but never with a size that has wrapped. The exact one may exceed 64 bits.
+template <class Size> KelResult reportSize(__int128 bytes, Size* pSize) {
+  if (bytes > std::numeric_limits<Size>::max()) return kelErrSizeTooLarge;
+  *pSize = Size(bytes);
   return kelOk;
 }
 

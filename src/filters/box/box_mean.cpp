@@ -311,7 +311,7 @@ KelResult FilterBoxBorderGetBufferSize(KelSize roiSize, KelSize maskSize, KelDat
     if (!isLarge) ring = std::max(ring, windowsWidth * windowsHeight * pixelSize);
     ring += 8 * (window.above + 1);
   }
-  return reportSize(int64_t(std::min<Bytes>(4 * numChannels * strips + row + ring, INT64_MAX)), pBufferSize);
+  return reportSize(4 * numChannels * strips + row + ring, pBufferSize);
 }
 
 }  // namespace kel

@@ -14,8 +14,7 @@ bool isChannelCount(int numChannels) { return numChannels == 1 || numChannels ==
 bool isKernelType(KelDataKind type) { return type == kelType16s || type == kelType32f; }
 int64_t tapSize(KelDataKind kernelType) { return kernelType == kelType16s ? 2 : 4; }
 
-// Sizes may exceed 64 bits on the way.
-using Bytes128 = unsigned __int128;
+using Bytes128 = __int128;
 
 KelResult specSize(KelSize kernelSize, KelDataKind kernelType, int numChannels, int32_t* pSpecSize) {
   if (isEmpty(kernelSize)) return kelErrSize;
@@ -41,9 +40,7 @@ KelResult bufferSize(KelSizeL roiSize, KelSize kernelSize, KelDataKind dataType,
   const Bytes128 floats =
       kernelWidth * uint64_t(tapSize(kernelType)) + (uint64_t(roiSize.width) + kernelWidth - 1) * kernelHeight;
   const Bytes128 bytes = kernelWidth * 256 + kernelHeight * 8 + floats * 4 * uint32_t(numChannels);
-  if (bytes > INT64_MAX) return kelErrSizeTooLarge;
-  *pBufferSize = int64_t(bytes);
-  return kelOk;
+  return reportSize(bytes, pBufferSize);
 }
 
 // Kernels and the record may lie at any address.
