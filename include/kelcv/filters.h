@@ -345,6 +345,118 @@ KELCV_API KelResult keliFilterSeparable_32f_C4R_L(const float* pSrc, int64_t src
                                                   KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,
                                                   const KelSeparableSpec* pSpec, uint8_t* pBuffer);
 
+/* --- Gaussian filters ---
+
+   Each pixel becomes the mean of those around it, weighted by their distance: by exp(-d*d / (2*sigma*sigma)), along
+   rows and columns alike. The kernel has an odd number of taps, at least 3. Images have one or three channels.
+
+   Results are rounded, but those of 16s images with 5 taps are cut off. Source and destination may be the same. */
+
+typedef struct KelGaussianSpec KelGaussianSpec;
+
+/* The bytes that the record of the kernel and the buffer of its initialiser must have. Both sizes of the record are too
+   small for keliFilterGaussianInit. */
+KELCV_API KelResult keliFilterGaussianGetSpecSize(int kernelSize, KelDataKind dataType, int numChannels,
+                                                  int32_t* pSpecSize, int32_t* pInitBufferSize);
+KELCV_API KelResult keliFilterGaussianGetSpecSize_L(int kernelSize, KelDataKind dataType, int numChannels,
+                                                    int64_t* pSpecSize, int64_t* pInitBufferSize);
+
+/* Fills the record. Filters only read it, several at a time if you like. It must stay where it is. */
+KELCV_API KelResult keliFilterGaussianInit_L(KelSizeL roiSize, int kernelSize, float sigma, KelBorderKind borderType,
+                                             KelDataKind dataType, int numChannels, KelGaussianSpec* pSpec,
+                                             uint8_t* pInitBuffer);
+
+/* The bytes that pBuffer of the filters must have, at any address. */
+KELCV_API KelResult keliFilterGaussianGetBufferSize_L(KelSizeL roiSize, int kernelSize, KelDataKind dataType,
+                                                      KelBorderKind borderType, int numChannels, int64_t* pBufferSize);
+
+/* Filter images of any size. pBorderValue has a value for each channel, and may be null if no pixel is made of it. */
+KELCV_API KelResult keliFilterGaussian_8u_C1R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
+                                                KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                                const KelGaussianSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterGaussian_8u_C3R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
+                                                KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                                const KelGaussianSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterGaussian_16u_C1R_L(const uint16_t* pSrc, int64_t srcStep, uint16_t* pDst, int64_t dstStep,
+                                                 KelSizeL roiSize, KelBorderKind borderType,
+                                                 const uint16_t* pBorderValue, const KelGaussianSpec* pSpec,
+                                                 uint8_t* pBuffer);
+KELCV_API KelResult keliFilterGaussian_16u_C3R_L(const uint16_t* pSrc, int64_t srcStep, uint16_t* pDst, int64_t dstStep,
+                                                 KelSizeL roiSize, KelBorderKind borderType,
+                                                 const uint16_t* pBorderValue, const KelGaussianSpec* pSpec,
+                                                 uint8_t* pBuffer);
+KELCV_API KelResult keliFilterGaussian_16s_C1R_L(const int16_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
+                                                 KelSizeL roiSize, KelBorderKind borderType,
+                                                 const int16_t* pBorderValue, const KelGaussianSpec* pSpec,
+                                                 uint8_t* pBuffer);
+KELCV_API KelResult keliFilterGaussian_16s_C3R_L(const int16_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
+                                                 KelSizeL roiSize, KelBorderKind borderType,
+                                                 const int16_t* pBorderValue, const KelGaussianSpec* pSpec,
+                                                 uint8_t* pBuffer);
+KELCV_API KelResult keliFilterGaussian_32f_C1R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
+                                                 KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,
+                                                 const KelGaussianSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterGaussian_32f_C3R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
+                                                 KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,
+                                                 const KelGaussianSpec* pSpec, uint8_t* pBuffer);
+
+/* The same for images and steps of less than 2 GiB. Their record is a larger one, which keeps a border too. Both sizes
+   come from one query, and the initialiser takes the buffer of the filters. */
+KELCV_API KelResult keliFilterGaussianGetBufferSize(KelSize roiSize, int kernelSize, KelDataKind dataType,
+                                                    int numChannels, int32_t* pSpecSize, int32_t* pBufferSize);
+KELCV_API KelResult keliFilterGaussianInit(KelSize roiSize, int kernelSize, float sigma, KelBorderKind borderType,
+                                           KelDataKind dataType, int numChannels, uint8_t* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterGaussian_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
+                                              KelSize roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                              const uint8_t* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterGaussian_8u_C3R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
+                                              KelSize roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
+                                              const uint8_t* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterGaussian_16u_C1R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep,
+                                               KelSize roiSize, KelBorderKind borderType, const uint16_t* pBorderValue,
+                                               const uint8_t* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterGaussian_16u_C3R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep,
+                                               KelSize roiSize, KelBorderKind borderType, const uint16_t* pBorderValue,
+                                               const uint8_t* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterGaussian_16s_C1R(const int16_t* pSrc, int srcStep, int16_t* pDst, int dstStep,
+                                               KelSize roiSize, KelBorderKind borderType, const int16_t* pBorderValue,
+                                               const uint8_t* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterGaussian_16s_C3R(const int16_t* pSrc, int srcStep, int16_t* pDst, int dstStep,
+                                               KelSize roiSize, KelBorderKind borderType, const int16_t* pBorderValue,
+                                               const uint8_t* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterGaussian_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep,
+                                               KelSize roiSize, KelBorderKind borderType, const float* pBorderValue,
+                                               const uint8_t* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterGaussian_32f_C3R(const float* pSrc, int srcStep, float* pDst, int dstStep,
+                                               KelSize roiSize, KelBorderKind borderType, const float* pBorderValue,
+                                               const uint8_t* pSpec, uint8_t* pBuffer);
+
+/* With the border that the record keeps. */
+KELCV_API KelResult keliFilterGaussianBorder_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
+                                                    KelSize roiSize, uint8_t borderValue, const uint8_t* pSpec,
+                                                    uint8_t* pBuffer);
+KELCV_API KelResult keliFilterGaussianBorder_8u_C3R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
+                                                    KelSize roiSize, const uint8_t* pBorderValue, const uint8_t* pSpec,
+                                                    uint8_t* pBuffer);
+KELCV_API KelResult keliFilterGaussianBorder_16u_C1R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep,
+                                                     KelSize roiSize, uint16_t borderValue, const uint8_t* pSpec,
+                                                     uint8_t* pBuffer);
+KELCV_API KelResult keliFilterGaussianBorder_16u_C3R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep,
+                                                     KelSize roiSize, const uint16_t* pBorderValue,
+                                                     const uint8_t* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliFilterGaussianBorder_16s_C1R(const int16_t* pSrc, int srcStep, int16_t* pDst, int dstStep,
+                                                     KelSize roiSize, int16_t borderValue, const uint8_t* pSpec,
+                                                     uint8_t* pBuffer);
+KELCV_API KelResult keliFilterGaussianBorder_16s_C3R(const int16_t* pSrc, int srcStep, int16_t* pDst, int dstStep,
+                                                     KelSize roiSize, const int16_t* pBorderValue, const uint8_t* pSpec,
+                                                     uint8_t* pBuffer);
+KELCV_API KelResult keliFilterGaussianBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep,
+                                                     KelSize roiSize, float borderValue, const uint8_t* pSpec,
+                                                     uint8_t* pBuffer);
+KELCV_API KelResult keliFilterGaussianBorder_32f_C3R(const float* pSrc, int srcStep, float* pDst, int dstStep,
+                                                     KelSize roiSize, const float* pBorderValue, const uint8_t* pSpec,
+                                                     uint8_t* pBuffer);
+
 #ifdef __cplusplus
 }
 #endif

@@ -68,10 +68,14 @@ template <int N> void store(float* out, const Group<Floats, N>& group) {
 }
 
 // Made whole by `toInts`, rounded or cut off, and saturated to integers of 8 or 16 bits. Sums beyond 32 bits would
-// become the lowest integer, which is right only for those below.
-template <int N, class T, class ToInts> void storeWhole(const Group<Floats, N>& sums, T* out, ToInts toInts) {
+// become the lowest integer, which is right only for those below; callers who know that there are none save time.
+template <bool AnySums = true, int N, class T, class ToInts>
+void storeWhole(const Group<Floats, N>& sums, T* out, ToInts toInts) {
   Ints whole[N];
-  for (int i = 0; i < N; ++i) whole[i] = toInts(minimum(spread(float(std::numeric_limits<T>::max())), sums.part[i]));
+  for (int i = 0; i < N; ++i) {
+    const Floats sum = sums.part[i];
+    whole[i] = toInts(AnySums ? minimum(spread(float(std::numeric_limits<T>::max())), sum) : sum);
+  }
   for (int i = 0; i < N; i += laneCount<T> / 4) {
     const auto part = [&](int k) { return whole[std::min(i + k, N - 1)]; };
     Lanes<T> lanes;

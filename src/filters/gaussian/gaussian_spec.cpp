@@ -1,0 +1,175 @@
+#include "filters/gaussian/gaussian_spec.h"
+
+#include <cmath>
+
+#include "core/border.h"
+#include "core/rows.h"
+#include "core/simd.h"
+#include "filters/pipeline/pipeline_sizes.h"
+#include "kelcv/filters.h"
+
+namespace kel {
+namespace {
+
+// --- Checks and sizes ---
+
+KelResult check(KelSizeL size, uint32_t kernelSize, KelDataKind type, int numChannels) {
+  if (isEmpty(size)) return kelErrSize;
+  if (kernelSize < 3 || kernelSize % 2 == 0) return kelErrBadArg;
+  if (type != kelType8u && type != kelType16u && type != kelType16s && type != kelType32f) return kelErrDataType;
+  if (numChannels != 1 && numChannels != 3) return kelErrNumChannels;
+  return kelOk;
+}
+
+constexpr int kInitBufferSize = 64;  // not needed any more
+
+int64_t specSize(int64_t kernelSize) { return 2 * kernelSize + 130; }
+
+// Room for a row of floats for each tap, which a filter keeps at a time, and for one with its surroundings.
+__int128 bufferSize(int64_t width, int64_t kernelSize, int numChannels) {
+  const __int128 row = (__int128(width) * numChannels * 4 + 63) / 64 * 64;
+  return (kernelSize + 1) * row + 12 * kernelSize + 64;
+}
+
+// What callers of the 32-bit interface have always had to provide.
+__int128 legacyBufferSize(KelSize size, int64_t kernelSize, KelDataKind type, int numChannels) {
+  const bool colour = numChannels == 3;
+  const int64_t width = size.width, height = size.height, rows = std::min(kernelSize, height);
+  const __int128 length = roundUp((width + kernelSize) * numChannels, 8);
+  int64_t stages;
+  if (type == kelType32f) {
+    stages = colour ? RowPipelineBufferSize_32f_C3R(kernelSize) : RowPipelineBufferSize_32f_C1R(kernelSize);
+    stages += ColumnPipelineBufferSize_32f_C1R(kernelSize);
+    return 4 * length * (rows + 2 * kernelSize) + 8 * (rows + kernelSize) + stages + 192;
+  }
+  if (type == kelType16u) {
+    stages = colour ? RowPipelineBufferSize_16u_C3R(kernelSize) + ColumnPipelineBufferSize_16u_C3R(width)
+                    : RowPipelineBufferSize_16u_C1R(kernelSize) + ColumnPipelineBufferSize_32f_C1R(kernelSize);
+  } else {
+    stages = colour ? ColumnPipelineBufferSize_16s_C3R(width) : ColumnPipelineBufferSize_16s_C1R(width);
+    if (type == kelType8u)
+      stages += colour ? RowPipelineBufferSize_8u16s_C3R(kernelSize) : RowPipelineBufferSize_8u16s_C1R(kernelSize);
+    else
+      stages += colour ? RowPipelineBufferSize_16s_C3R(kernelSize) : RowPipelineBufferSize_16s_C1R(kernelSize);
+  }
+  return 2 * length * (rows + 2 * kernelSize - 1) + 8 * (height + kernelSize) + stages + 192;
+}
+
+// --- Kernels ---
+
+// The weights are promised to the bit, and so is the order in which they are made and added.
+void fillKernel(int kernelSize, float sigma, float* kernel) {
+  const int radius = kernelSize / 2;
+  const float scale = 1 / (sigma * sigma);
+  float sum = 0;
+  for (int k = 0; k < radius; ++k) {
+    const float x = float(radius - k);
+    // Half the square is exact up to a radius of 64.
+    const bool rounded = radius > 64 && k < radius / 8 * 8;
+    const float weight = std::exp(rounded ? -x * scale * (x * 0.5f) : x * x * -0.5f * scale);
+    kernel[k] = weight;
+    sum += weight + weight;
+  }
+  kernel[radius] = 1;
+  const float reciprocal = 1 / (sum + 1);
+  for (int k = 0; k <= radius; ++k) kernel[k] *= reciprocal;
+}
+
+void storeHeader(int kernelSize, KelDataKind type, KelGaussianSpec* pSpec) {
+  auto spec = load<KelGaussianSpec>(pSpec);
+  spec.kernelSize = kernelSize;
+  spec.alignment = 64;
+  spec.dataType = type;
+  spec.zero = 0;
+  store(pSpec, spec);
+}
+
+// All taps: floats four times each, integers as fractions.
+void storeTaps(const float* kernel, const KelGaussianLegacySpec& header, uint8_t* pSpec) {
+  const int last = header.kernelSize - 1;
+  uint8_t* taps = Scratch(pSpec + sizeof header).take<uint8_t>(0, 16);
+  for (int k = 0; k <= last; ++k) {
+    const float weight = kernel[std::min(k, last - k)];
+    if (header.dataType == kelType32f) {
+      store(taps + 16 * int64_t(k), spread(weight));
+    } else {
+      const int tap = int(double(weight * float(1 << header.fractionBits)) + 0.5);
+      store(taps + 2 * int64_t(k), uint16_t(header.dataType == kelType16u ? tap : std::min(tap, INT16_MAX)));
+    }
+  }
+}
+
+}  // namespace
+}  // namespace kel
+
+using namespace kel;
+
+KelResult keliFilterGaussianGetSpecSize_L(int kernelSize, KelDataKind dataType, int numChannels, int64_t* pSpecSize,
+                                          int64_t* pInitBufferSize) {
+  if (!pSpecSize || !pInitBufferSize) return kelErrNullPtr;
+  if (const KelResult failed = check({1, 1}, std::max(kernelSize, 0), dataType, numChannels)) return failed;
+  *pSpecSize = specSize(kernelSize);
+  *pInitBufferSize = kInitBufferSize;
+  return kelOk;
+}
+KelResult keliFilterGaussianGetSpecSize(int kernelSize, KelDataKind dataType, int numChannels, int32_t* pSpecSize,
+                                        int32_t* pInitBufferSize) {
+  if (!pSpecSize || !pInitBufferSize) return kelErrNullPtr;
+  int64_t size, initSize;
+  if (const KelResult failed = keliFilterGaussianGetSpecSize_L(kernelSize, dataType, numChannels, &size, &initSize))
+    return failed;
+  if (const KelResult failed = reportSize(size, pSpecSize)) return failed;
+  return reportSize(initSize, pInitBufferSize);
+}
+
+KelResult keliFilterGaussianGetBufferSize_L(KelSizeL roiSize, int kernelSize, KelDataKind dataType,
+                                            KelBorderKind borderType, int numChannels, int64_t* pBufferSize) {
+  if (!pBufferSize) return kelErrNullPtr;
+  if (const KelResult failed = check(roiSize, std::max(kernelSize, 0), dataType, numChannels)) return failed;
+  if (!isFilterBorder(withoutUnusedKind(borderType))) return kelErrBorder;
+  return reportSize(bufferSize(roiSize.width, kernelSize, numChannels), pBufferSize);
+}
+KelResult keliFilterGaussianGetBufferSize(KelSize roiSize, int kernelSize, KelDataKind dataType, int numChannels,
+                                          int32_t* pSpecSize, int32_t* pBufferSize) {
+  if (!pSpecSize || !pBufferSize) return kelErrNullPtr;
+  const KelSizeL size{roiSize.width, roiSize.height};
+  if (const KelResult failed = check(size, uint32_t(kernelSize), dataType, numChannels)) return failed;
+  if (kernelSize < 0) return kelErrBadArg;
+  const int64_t specBytes = legacyGaussianSize(kernelSize, dataType) + specSize(kernelSize);
+  if (specBytes > INT32_MAX) return kelErrSizeTooLarge;
+  const KelResult status = reportSize(std::max(legacyBufferSize(roiSize, kernelSize, dataType, numChannels),
+                                               bufferSize(size.width, kernelSize, numChannels)),
+                                      pBufferSize);
+  if (status == kelOk) *pSpecSize = int32_t(specBytes);
+  return status;
+}
+
+KelResult keliFilterGaussianInit_L(KelSizeL roiSize, int kernelSize, float sigma, KelBorderKind borderType,
+                                   KelDataKind dataType, int numChannels, KelGaussianSpec* pSpec,
+                                   uint8_t* pInitBuffer) {
+  if (!pSpec || !pInitBuffer) return kelErrNullPtr;
+  if (const KelResult failed = check(roiSize, std::max(kernelSize, 0), dataType, numChannels)) return failed;
+  if (sigma <= 0) return kelErrBadArg;
+  if (!isFilterBorder(withoutUnusedKind(borderType))) return kelErrBorder;
+  fillKernel(kernelSize, sigma, gaussianKernel(pSpec));
+  storeHeader(kernelSize, dataType, pSpec);
+  return kelOk;
+}
+KelResult keliFilterGaussianInit(KelSize roiSize, int kernelSize, float sigma, KelBorderKind borderType,
+                                 KelDataKind dataType, int numChannels, uint8_t* pSpec, uint8_t* pBuffer) {
+  if (!pSpec || !pBuffer) return kelErrNullPtr;
+  const KelSizeL size{roiSize.width, roiSize.height};
+  if (const KelResult failed = check(size, uint32_t(kernelSize), dataType, numChannels)) return failed;
+  if (!(sigma > 0)) return kelErrBadArg;
+  if (!isFilterBorder(borderType)) return kelErrBorder;
+  if (kernelSize < 0) return kelErrBadArg;
+
+  const int fractionBits = dataType == kelType32f ? 0 : dataType == kelType8u ? 12 : 15;
+  const KelGaussianLegacySpec header{kernelSize, sizeof header, dataType, borderType, fractionBits};
+  auto* const spec = reinterpret_cast<KelGaussianSpec*>(pSpec + legacyGaussianSize(kernelSize, dataType));
+  fillKernel(kernelSize, sigma, gaussianKernel(spec));
+  store(pSpec, header);
+  storeTaps(gaussianKernel(spec), header, pSpec);
+  storeHeader(kernelSize, dataType, spec);  // last: at some addresses, the last tap reaches into it
+  return kelOk;
+}
