@@ -1,5 +1,5 @@
-// The fastest way down: bytes to half their size with five taps, in 16-bit arithmetic and straight to the
-// result. It rounds up from a quarter.
+// The fastest way down: bytes to half their size with five taps, straight to the result and, unless the kernel
+// sharpens a lot, in 16-bit arithmetic. It rounds up from a quarter.
 #pragma once
 
 #include "core/numbers.h"
@@ -8,23 +8,53 @@
 
 namespace kel {
 
-struct ByteHalving {
+template <class RowSum> struct ByteHalving {
   using Value = uint8_t;
-  using Sum = int16_t;
+  using Sum = RowSum;
   static constexpr int channels = 1;
   static constexpr RowLayout layout = RowLayout::continued;
 
   const int32_t* t;  // 8192 is 1
   KeptValues kept;
 
-  // Sums of twice this still fit into 16 bits.
-  static bool canTake(const int32_t* t) {
-    return std::abs(int64_t(t[0])) + 2 * (std::abs(int64_t(t[1])) + std::abs(int64_t(t[2]))) <= 16384;
+  void along(const uint8_t* const* pixels, const void*, bool, Sum* out) const {
+    const int64_t count = kept.count(), t0 = t[0], t1 = t[1], t2 = t[2];
+    const uint8_t* const p = pixels[0];
+    int64_t i = 0;
+    if constexpr (sizeof(Sum) == 2) i = alongInGroups(p, count, out);
+    for (; i < count; ++i) {
+      const uint8_t* const q = p + 2 * i;
+      out[i] = Sum((t0 * q[0] + t1 * (q[-1] + q[1]) + t2 * (q[-2] + q[2])) >> 8);
+    }
   }
 
-  void along(const uint8_t* const* pixels, const void*, bool, int16_t* out) const {
-    const int64_t count = kept.count();
-    const uint8_t* const p = pixels[0];
+  // In groups of eight only the upper halves of the products count. The last pixel of an odd row stands
+  // outside of them.
+  void down(const Sum* const* rows, uint8_t* out) const {
+    const int64_t count = kept.count(), inGroups = kept.width / 2 / 8 * 8, t0 = t[0], t1 = t[1], t2 = t[2];
+    const Sum *a = rows[-2], *b = rows[-1], *c = rows[0], *d = rows[1], *e = rows[2];
+    int64_t i = 0;
+    if constexpr (sizeof(Sum) == 2) {
+      const Shorts w0 = spread(int16_t(t0)), w1 = spread(int16_t(t1)), w2 = spread(int16_t(t2));
+      const auto at = [](const Sum* p) { return load<Shorts>(p); };
+      for (; i < inGroups; i += 8) {
+        const Shorts sum = highProducts(w0, at(c + i)) + highProducts(w1, at(b + i) + at(d + i)) +
+                           highProducts(w2, at(a + i) + at(e + i));
+        const Shorts result = (sum + 3) >> 2;
+        store8Bytes(out + i, saturateToBytes(result, result));
+      }
+    }
+    for (; i < count; ++i) {
+      const int64_t counted = i < inGroups ? -65536 : -1;
+      const int64_t sum =
+          (t0 * c[i] & counted) + (t1 * (int64_t(b[i]) + d[i]) & counted) + (t2 * (int64_t(a[i]) + e[i]) & counted);
+      out[i] = saturate<uint8_t>((sum + (3 << 16)) >> 18);
+    }
+  }
+
+ private:
+  // How many sums it has made.
+  int64_t alongInGroups(const uint8_t* p, int64_t count, int16_t* out) const {
     const int32_t t0 = t[0], t1 = t[1], t2 = t[2];
     int64_t i = 0;
     if ((t0 | t1 | t2) % 256 == 0) {
@@ -46,31 +76,7 @@ struct ByteHalving {
       };
       store(out + i, saturateToShorts(four(p + 2 * i), four(p + 2 * i + 8)));
     }
-    for (; i < count; ++i) {
-      const uint8_t* const q = p + 2 * i;
-      out[i] = int16_t((t0 * q[0] + t1 * (q[-1] + q[1]) + t2 * (q[-2] + q[2])) >> 8);
-    }
-  }
-
-  // In groups of eight only the upper halves of the products count. The last pixel of an odd row stands
-  // outside of them.
-  void down(const int16_t* const* rows, uint8_t* out) const {
-    const int64_t count = kept.count(), inGroups = kept.width / 2 / 8 * 8;
-    const int16_t *a = rows[-2], *b = rows[-1], *c = rows[0], *d = rows[1], *e = rows[2];
-    const int32_t t0 = t[0], t1 = t[1], t2 = t[2];
-    const Shorts w0 = spread(int16_t(t0)), w1 = spread(int16_t(t1)), w2 = spread(int16_t(t2));
-    const auto at = [](const int16_t* p) { return load<Shorts>(p); };
-    int64_t i = 0;
-    for (; i < inGroups; i += 8) {
-      const Shorts sum = highProducts(w0, at(c + i)) + highProducts(w1, at(b + i) + at(d + i)) +
-                         highProducts(w2, at(a + i) + at(e + i));
-      const Shorts result = (sum + 3) >> 2;
-      store8Bytes(out + i, saturateToBytes(result, result));
-    }
-    for (; i < count; ++i) {
-      const int32_t sum = t0 * c[i] + t1 * (b[i] + d[i]) + t2 * (a[i] + e[i]);
-      out[i] = saturate<uint8_t>((sum + (3 << 16)) >> 18);
-    }
+    return i;
   }
 };
 

@@ -166,12 +166,17 @@ void reduce(const Images<T>& images, const LayerState& state, const Tap<T>* taps
     if (half == 2) return run(FloatSmoothing<Channels, 2, Step>{taps, half, kept});
     run(FloatSmoothing<Channels, 0, Step>{taps, half, kept});
   } else {
-    if constexpr (sizeof(T) == 1 && Channels == 1 && Step == 2) {
-      if (half == 2 && ByteHalving::canTake(taps))
-        return halve<uint8_t>(images, ByteHalving{taps, kept}, kernelSize, memory);
-    }
     if (half == 1) return run(IntegerSmoothing<T, Channels, 1>{taps, half, kept});
-    if (half == 2) return run(IntegerSmoothing<T, Channels, 2>{taps, half, kept});
+    if (half == 2) {
+      if constexpr (sizeof(T) == 1 && Channels == 1 && Step == 2) {
+        // Up to here twice the sum of a row fits into 16 bits.
+        const bool isMild = std::abs(taps[0]) + 2 * (std::abs(taps[1]) + std::abs(taps[2])) <= 16384;
+        if (isMild) return halve<uint8_t>(images, ByteHalving<int16_t>{taps, kept}, kernelSize, memory);
+        return halve<uint8_t>(images, ByteHalving<int32_t>{taps, kept}, kernelSize, memory);
+      } else {
+        return run(IntegerSmoothing<T, Channels, 2>{taps, half, kept});
+      }
+    }
     run(IntegerSmoothing<T, Channels, 0>{taps, half, kept});
   }
 }

@@ -262,6 +262,7 @@ template <class M> void expectSmoothAndReduce(const M& member, double low, doubl
                                {3, 5, 3},
                                {1, 4, 6, 4, 1},
                                {-1, 3, 9, 3, -1},
+                               {-1, -1, 7, -1, -1},
                                {1, 6, 15, 20, 15, 6, 1},
                                {0, 0, 0, -1, 6, -1, 0, 0, 0},
                                {1, 2, 3, 4, 5, 9, 5, 4, 3, 2, 1},
