@@ -12,8 +12,13 @@ template <class T> void doubleSize(Rows<const T> source, KelSizeL from, Rows<T> 
   const int64_t ringStep = roundUp(2 * from.width, 16);
   Sum* const ring = memory.take<Sum>(3 * ringStep, 64);
 
+  // Across a single line there is nothing to sum. Floats stay at 8 pixels then, since 64 could be infinite.
+  const bool isLine = from.width == 1 || from.height == 1;
+  constexpr int across = sizeof(T) == 1 ? 8 : 1;
+  const float scale = isLine ? 1 / 8.0f : 1 / 64.0f;
+
   // What follows the last pixel: itself, but in float images with two dimensions the one before it.
-  const bool repeatsLast = sizeof(T) == 1 || from.width == 1 || from.height == 1;
+  const bool repeatsLast = sizeof(T) == 1 || isLine;
   const auto behind = [=](int64_t size) { return repeatsLast ? size - 1 : size - 2; };
 
   const auto doubleRow = [=](int64_t y) {
@@ -25,7 +30,7 @@ template <class T> void doubleSize(Rows<const T> source, KelSizeL from, Rows<T> 
       out[2 * x + 1] = Sum(4 * (in[x] + in[after]));
     };
     if (last == 0) {
-      out[0] = out[1] = Sum(8 * in[0]);
+      out[0] = out[1] = Sum((from.height == 1 ? 8 : across) * in[0]);
       return;
     }
     set(0, 1, 1);
@@ -41,13 +46,13 @@ template <class T> void doubleSize(Rows<const T> source, KelSizeL from, Rows<T> 
       if constexpr (sizeof(T) == 1)
         out[x] = T((sum(x) + 32) >> 6);
       else
-        out[x] = sum(x) * (1 / 64.0f);
+        out[x] = sum(x) * scale;
     }
   };
 
   doubleRow(0);
   if (from.height == 1) {
-    for (const int64_t y : {0, 1}) fillRow(y, [here = doubled(0)](int64_t x) { return 8 * here[x]; });
+    for (const int64_t y : {0, 1}) fillRow(y, [here = doubled(0)](int64_t x) { return across * here[x]; });
     return;
   }
   for (int64_t y = 0; y < from.height; ++y) {

@@ -235,5 +235,15 @@ TEST(LayerUp, DoubledBytes) { expectDoubled(k8u, 255); }
 TEST(LayerUp, DoubledFloats) { expectDoubled(k32f, 1000); }
 TEST(LayerUp, DoubledFloatsWithWideSizes) { expectDoubled(k32fL, 1000); }
 
+TEST(LayerUp, LinesOfLargeFloats) {
+  for (const KelSize size : {KelSize{3, 1}, {1, 3}, {1, 1}}) {
+    Image<float> source(size.width, size.height), result(2 * size.width, 2 * size.height);
+    Image<float> expected(result.width, result.height);
+    const auto large = [](int, int, int) { return 0x1p124f; };
+    k32f.enlarge(source.fill(large), result, 2, {1, 4, 6, 4, 1});
+    EXPECT_TRUE(test::same(expected.fill(large), result));
+  }
+}
+
 }  // namespace
 }  // namespace kel
