@@ -164,6 +164,12 @@ inline Ints truncateToInts(Floats v) { return (Ints)_mm_cvttps_epi32((__m128)v);
 inline Ints truncateToInts(Doubles a, Doubles b) {  // first those of a, then those of b
   return (Ints)_mm_unpacklo_epi64(_mm_cvttpd_epi32((__m128d)a), _mm_cvttpd_epi32((__m128d)b));
 }
+inline Floats toFloats(Doubles a, Doubles b) {
+  return (Floats)_mm_movelh_ps(_mm_cvtpd_ps((__m128d)a), _mm_cvtpd_ps((__m128d)b));
+}
+inline Doubles truncated(Doubles v) {
+  return (Doubles)_mm_round_pd((__m128d)v, _MM_FROUND_TO_ZERO | _MM_FROUND_NO_EXC);
+}
 
 // --- Narrower lanes, saturated: first those of a, then those of b ---
 

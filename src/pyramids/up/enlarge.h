@@ -22,6 +22,7 @@ namespace kel {
 
 template <class T> struct FloatShares {
   using Sums = Floats;
+  using RowMeans = Floats;
   static constexpr float kOne = 1;
 
   static Floats ofPixels(const T* pixels, float weight, bool) {
@@ -43,6 +44,7 @@ template <class T> struct FloatShares {
 // Whole taps are multiplied exactly. Rows keep 7 fraction bits.
 struct ByteShares {
   using Sums = Ints;
+  using RowMeans = Ints;
   static constexpr float kOne = 32768;
 
   static Ints ofPixels(const uint8_t* pixels, float weight, bool isWhole) {
@@ -57,19 +59,49 @@ struct ByteShares {
   static Ints ofRow(Ints row, float weight, bool isWhole) {
     return isWhole ? row * int32_t(weight) : truncateToInts(toFloats(row) * weight);
   }
-  static void storeMeans(Ints sums, float scale, uint8_t* out) {
-    const Floats means = toFloats(sums) * scale + 0x1p21f;
+  static void storeMeans(Ints sums, float scale, uint8_t* out) { storeMeans(toFloats(sums), scale, out); }
+  static void storeMeans(Floats sums, float scale, uint8_t* out) {
+    const Floats means = sums * scale + 0x1p21f;
     const Ints whole = truncateToInts(minimum(means, spread(0x1p30f))) >> 22;  // 256 at most
     store4Bytes(out, saturateToBytes(saturateToShorts(whole, whole), Shorts()));
   }
 };
 
+// The same for kernels with negative taps. Their means can lie far outside of those of the pixels, and the sums
+// outside of 32 bits; doubles hold them exactly.
+struct OvershootingByteShares {
+  struct Sums {
+    Doubles low, high;
+    Sums operator+(Sums other) const { return {low + other.low, high + other.high}; }
+  };
+  using RowMeans = Ints;
+  static constexpr float kOne = ByteShares::kOne;
+
+  static Sums ofPixels(const uint8_t* pixels, float weight, bool isWhole) {
+    return weigh(lowInts(load4Bytes<Bytes>(pixels)), weight, isWhole, 0.5);
+  }
+  static Ints rowMeans(Sums sums, float scale) {
+    return truncateToInts(minimum(toFloats(sums.low, sums.high) * scale + 128, spread(0x1p30f))) >> 8;
+  }
+  static Sums ofRow(Ints row, float weight, bool isWhole) { return weigh(row, weight, isWhole, 0); }
+  static void storeMeans(Sums sums, float scale, uint8_t* out) {
+    ByteShares::storeMeans(toFloats(sums.low, sums.high), scale, out);
+  }
+
+ private:
+  static Sums weigh(Ints values, float weight, bool isWhole, double added) {
+    if (isWhole) return {lowDoubles(values) * double(weight), highDoubles(values) * double(weight)};
+    const Floats shares = toFloats(values) * weight;
+    return {truncated(lowDoubles(shares) + added), truncated(highDoubles(shares) + added)};
+  }
+};
+
 // --- The image ---
 
-template <class T, int Channels, bool Wide> class Enlargement {
-  using Shares = std::conditional_t<sizeof(T) == 1, ByteShares, FloatShares<T>>;
+template <class T, int Channels, bool Wide, class Shares> class Enlargement {
   using Sums = typename Shares::Sums;
-  using Sum = std::remove_reference_t<decltype(Sums()[0])>;
+  using RowMeans = typename Shares::RowMeans;
+  using RowMean = std::remove_reference_t<decltype(RowMeans()[0])>;
   using Place = Spread<Tap<T>, Wide>;
   static constexpr bool kMarksWhole = sizeof(T) == 1;  // others weigh whole taps like all weights
 
@@ -83,7 +115,7 @@ template <class T, int Channels, bool Wide> class Enlargement {
         rate_(rate),
         taps_(taps),
         kernelSize_(kernelSize),
-        ring_(memory.take<Sum>(kernelSize * ringStep_)),
+        ring_(memory.take<RowMean>(kernelSize * ringStep_)),
         columns_(memory.take<Column>(to.width)),
         weights_(memory.take<float>(to.width * kernelSize)),
         pixels_(memory.take<T>((from.width + 2 * half_) * Channels + 4) + half_ * Channels),
@@ -91,7 +123,7 @@ template <class T, int Channels, bool Wide> class Enlargement {
         rows_(memory.take<RowShare>(kernelSize)) {}
 
   void run() {
-    std::fill_n(ring_, kernelSize_ * ringStep_, Sum(0));  // vectors read a little more than rows hold
+    std::fill_n(ring_, kernelSize_ * ringStep_, RowMean(0));  // vectors read a little more than rows hold
     weighColumns();
     int64_t first = -half_, next = first;  // the first old row that reaches the new one; the next for the ring
     for (int64_t y = 0; y < to_.height; ++y) {
@@ -117,13 +149,13 @@ template <class T, int Channels, bool Wide> class Enlargement {
     float scale;
   };
   struct RowShare {
-    const Sum* sums;
+    const RowMean* means;
     float weight;
     bool isWhole;
   };
 
   Place place(int64_t pixel) const { return Place(pixel, rate_, taps_, half_); }
-  Sum* inRing(int64_t row) const { return ring_ + (row + half_) % kernelSize_ * ringStep_; }
+  RowMean* inRing(int64_t row) const { return ring_ + (row + half_) % kernelSize_ * ringStep_; }
   // Where no weight is, nothing is to be divided.
   static float scaleOf(float sum) { return std::abs(sum) > FLT_MIN ? Shares::kOne / sum : sum; }
 
@@ -146,7 +178,7 @@ template <class T, int Channels, bool Wide> class Enlargement {
   static constexpr int kPixelsInVector = Channels == 1 ? 4 : 1;
 
   // New column i, or others with the same weights that stand `ahead` old pixels further on, vector by vector.
-  template <int Vectors> std::array<Sums, Vectors> columnMeans(int64_t i, int64_t ahead) const {
+  template <int Vectors> std::array<RowMeans, Vectors> columnMeans(int64_t i, int64_t ahead) const {
     const Column column = columns_[i];
     const float* const weights = weights_ + i * kernelSize_;
     const T* const pixels = pixels_ + (column.first + ahead) * Channels;
@@ -157,15 +189,16 @@ template <class T, int Channels, bool Wide> class Enlargement {
       for (int j = 0; j < Vectors; ++j)
         sums[j] = sums[j] + Shares::ofPixels(pixels + (k + j * kPixelsInVector) * Channels, weight, isWhole);
     }
-    for (Sums& sum : sums) sum = Shares::rowMeans(sum, column.scale);
-    return sums;
+    std::array<RowMeans, Vectors> means;
+    for (int j = 0; j < Vectors; ++j) means[j] = Shares::rowMeans(sums[j], column.scale);
+    return means;
   }
 
   void enlargeRow(int64_t y) {
     extendRow<Channels * sizeof(T)>(source_[borderIndex(y, from_.height, kelBorderMirror, false, false)], from_.width,
                                     Border(kelBorderMirror), nullptr, -half_, from_.width + 2 * half_,
                                     pixels_ - half_ * Channels);
-    Sum* const out = inRing(y);
+    RowMean* const out = inRing(y);
     if (rate_ == 2 && to_.width > 1) {
       int64_t x = 0;
       for (; x + 4 * kPixelsInVector <= from_.width; x += 4 * kPixelsInVector) doublePixels<4>(x, out);
@@ -175,10 +208,10 @@ template <class T, int Channels, bool Wide> class Enlargement {
     }
   }
   // At rate 2 every second column has the same weights.
-  template <int Vectors> void doublePixels(int64_t x, Sum* row) const {
+  template <int Vectors> void doublePixels(int64_t x, RowMean* row) const {
     const auto even = columnMeans<Vectors>(0, x), odd = columnMeans<Vectors>(1, x);
     for (int j = 0; j < Vectors; ++j) {
-      Sum* const out = row + 2 * (x + j * kPixelsInVector) * Channels;
+      RowMean* const out = row + 2 * (x + j * kPixelsInVector) * Channels;
       store(out, Channels == 1 ? zipLow(even[j], odd[j]) : even[j]);
       store(out + (Channels == 1 ? 4 : 3), Channels == 1 ? zipHigh(even[j], odd[j]) : odd[j]);
     }
@@ -201,7 +234,7 @@ template <class T, int Channels, bool Wide> class Enlargement {
     for (int k = 0; k < count; ++k) {
       const RowShare row = rows_[k];
       for (int j = 0; j < Vectors; ++j)
-        sums[j] = sums[j] + Shares::ofRow(load<Sums>(row.sums + i + 4 * j), row.weight, row.isWhole);
+        sums[j] = sums[j] + Shares::ofRow(load<RowMeans>(row.means + i + 4 * j), row.weight, row.isWhole);
     }
     for (int j = 0; j < Vectors; ++j) Shares::storeMeans(sums[j], scale, out + 4 * j);
   }
@@ -213,7 +246,7 @@ template <class T, int Channels, bool Wide> class Enlargement {
   const Tap<T>* const taps_;
   const int kernelSize_, half_ = kernelSize_ / 2;
   const int64_t ringStep_ = roundUp(to_.width * Channels, 4) + 8;  // vectors at the end reach beyond it
-  Sum* const ring_;
+  RowMean* const ring_;
   Column* const columns_;
   float* const weights_;
   T* const pixels_;      // a row of the source, continued by half_ pixels at both ends

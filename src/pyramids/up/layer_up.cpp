@@ -41,8 +41,17 @@ KelResult layerUp(const T* src, int64_t srcStep, Size srcSize, T* dst, int64_t d
       return kelOk;
     }
   }
-  Enlargement<T, Channels, Wide>(source, from, target, to, record.rate, record.kernelSize, taps, memory).run();
-  return kelOk;
+  const auto enlarge = [&]<class Shares>(Shares) {
+    Enlargement<T, Channels, Wide, Shares>(source, from, target, to, record.rate, record.kernelSize, taps, memory)
+        .run();
+    return kelOk;
+  };
+  if constexpr (sizeof(T) == 1) {
+    const bool overshoots = std::any_of(taps, taps + record.kernelSize / 2 + 1, [](int32_t tap) { return tap < 0; });
+    return overshoots ? enlarge(OvershootingByteShares()) : enlarge(ByteShares());
+  } else {
+    return enlarge(FloatShares<T>());
+  }
 }
 
 }  // namespace

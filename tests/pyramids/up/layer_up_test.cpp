@@ -245,5 +245,13 @@ TEST(LayerUp, LinesOfLargeFloats) {
   }
 }
 
+// Sums with a strong kernel are far larger than the white that comes of them.
+TEST(LayerUp, WhiteStaysWhite) {
+  Image<uint8_t> source(4, 4), result(8, 8), expected(8, 8);
+  const auto white = [](int, int, int) { return 255; };
+  k8u.enlarge(source.fill(white), result, 2, {-4, 9, -4});
+  EXPECT_TRUE(test::same(expected.fill(white), result));
+}
+
 }  // namespace
 }  // namespace kel
