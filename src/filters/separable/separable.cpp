@@ -180,12 +180,20 @@ KelResult filterSeparable(Rows<const Src> src, Rows<Dst> dst, KelSizeL size, Kel
   if (!row || !column) return kelErrNullPtr;
   if (!isFilterBorder(border)) return kelErrBorder;
 
-  // Callers who want to be told of subnormal numbers don't mean those in here.
+  // Callers who want to be told of subnormal numbers don't mean those in here. Nor do they mean sums of integers that
+  // saturate, though the processor calls it invalid to convert them.
+  constexpr uint32_t subnormal = kSubnormalMask | kSubnormalOperand;
+  constexpr uint32_t invalid = std::is_same_v<typename Filter::Tap, int16_t> ? kInvalidMask | kInvalidOperation : 0;
+  constexpr uint32_t masks = (subnormal | invalid) & kExceptionMasks;
   const uint32_t state = floatingPointState();
-  if (!(state & kSubnormalMask)) setFloatingPointState(state | kSubnormalMask);
+  if ((state & masks) != masks) setFloatingPointState(state | masks);
   Filter{src, dst, size, Border(border), borderValue, row, column, spec.kernelWidth, spec.kernelHeight, spec.divisor}
       .run(buffer);
-  if ((floatingPointState() ^ state) & (kSubnormalMask | kSubnormalOperand)) setFloatingPointState(state);
+  const uint32_t changed = floatingPointState() ^ state;
+  if (changed & subnormal)
+    setFloatingPointState(state);
+  else if (changed & invalid)
+    setFloatingPointState(state ^ (changed & ~invalid));
   return kelOk;
 }
 
