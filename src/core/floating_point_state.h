@@ -10,7 +10,8 @@ namespace kel {
 inline constexpr uint32_t kInvalidOperation = 0x0001;  // sticky flag: a NaN appeared or a conversion overflowed
 inline constexpr uint32_t kSubnormalOperand = 0x0002;  // sticky flag: a subnormal number was read
 inline constexpr uint32_t kSubnormalsAreZero = 0x0040;
-inline constexpr uint32_t kSubnormalMask = 0x0100;  // reading one is no exception
+inline constexpr uint32_t kInvalidMask = 0x0080;    // an invalid operation is no exception
+inline constexpr uint32_t kSubnormalMask = 0x0100;  // reading a subnormal number is none either
 inline constexpr uint32_t kExceptionMasks = 0x1F80;
 inline constexpr uint32_t kRoundingField = 0x6000;  // 0: to nearest, ties to even
 

@@ -18,6 +18,22 @@
 
 namespace kel {
 
+// Refers to a function of any type, so that the walk is compiled once and not for each filter.
+template <class Signature> class FunctionReference;
+template <class Result, class... Arguments> class FunctionReference<Result(Arguments...)> {
+ public:
+  template <class F>
+  FunctionReference(const F& f)
+      : function_(&f), call_([](const void* function, Arguments... arguments) -> Result {
+          return (*static_cast<const F*>(function))(arguments...);
+        }) {}
+  Result operator()(Arguments... arguments) const { return call_(function_, arguments...); }
+
+ private:
+  const void* function_;
+  Result (*call_)(const void*, Arguments...);
+};
+
 template <class T> class RowRing {
  public:
   // `memory` holds `taps` rows of `length` values. A window with an even number of taps reaches one row further
@@ -34,8 +50,8 @@ template <class T> class RowRing {
   // Calls combine(y) for every row of an image, when the window stands around it. Before that, filter(row, out)
   // has filled all rows of the window. `source` says which row stands for one beyond the image: itself if it is
   // to be filtered like the others, or kBorderValue, which then is the row that `filter` gets.
-  template <class Source, class Filter, class Combine>
-  void walk(int64_t height, Source source, Filter filter, Combine combine) {
+  [[gnu::noinline]] void walk(int64_t height, FunctionReference<int64_t(int64_t)> source,
+                              FunctionReference<void(int64_t, T*)> filter, FunctionReference<void(int64_t)> combine) {
     const int64_t above = (taps_ - 1) / 2, below = taps_ - 1 - above;
     const auto placeOf = [&](int64_t row) { return place((row + above) % taps_); };
     const auto enter = [&](int64_t row, int64_t from) {

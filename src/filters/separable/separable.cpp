@@ -3,6 +3,7 @@
 // Every row is filtered once, into a ring of as many rows as the column kernel has taps. There it waits as floats,
 // or as the sums themselves if the kernels are so small that everything is exact.
 #include <bit>
+#include <numeric>
 
 #include "core/check.h"
 #include "core/floating_point_state.h"
@@ -19,8 +20,8 @@ namespace {
 //
 // They are not filtered like others: the sum of the taps is formed first, in an order of its own.
 
-template <int Channels, class Tap> float sumOfTaps(const Tap* kernel, int64_t taps) {
-  const auto tap = [kernel = anywhere(kernel)](int64_t k) { return float(kernel[k]); };
+template <int Channels, class Tap> float sumOfTaps(const float* kernel, int64_t taps) {
+  const auto tap = [=](int64_t k) { return kernel[k]; };
   if constexpr (Channels == 3 && std::is_same_v<Tap, float>) return addTrees(tap, 0.0f, 0, taps);
   if constexpr (Channels == 4 && std::is_same_v<Tap, float>) {
     return addInBlocks<8>(tap, 0.0f, 0, taps, [&](float sum, int64_t k) {
@@ -44,11 +45,13 @@ template <int Channels, class Tap> float sumOfTaps(const Tap* kernel, int64_t ta
 
 // --- Engine ---
 
-template <class Src, class Dst, int Channels> struct SeparableFilter {
+// It knows the type of the destination only where it writes: rows are filtered in the same way for all.
+template <class Src, int Channels> struct SeparableFilter {
   using Tap = std::conditional_t<std::is_same_v<Src, float> || std::is_same_v<Src, uint16_t>, float, int16_t>;
 
   Rows<const Src> src;
-  Rows<Dst> dst;
+  Rows<uint8_t> dst;
+  bool bytesToShorts;  // else the destination has the type of the source
   KelSizeL size;
   Border border;
   const Src* borderValue;
@@ -59,41 +62,46 @@ template <class Src, class Dst, int Channels> struct SeparableFilter {
   // Not inlined, so that all arithmetic stays between the two looks at the floating-point state.
   [[gnu::noinline]] void run(uint8_t* buffer) const {
     Scratch scratch(buffer);
+    bool exactRows = false;
     if constexpr (std::is_same_v<Src, uint8_t>) {
       const int64_t rowSum = sumOfMagnitudes(rowKernel, kernelWidth);
       if (rowSum <= INT8_MAX && runInIntegers(scratch, 255 * rowSum)) return;
       // Floats hold all integers up to 2^24. The sum of 3 or 5 products is rounded once in any case.
-      if (255 * rowSum <= 1 << 24 || kernelWidth == 3 || kernelWidth == 5) return runInFloats<true>(scratch);
+      exactRows = 255 * rowSum <= 1 << 24 || kernelWidth == 3 || kernelWidth == 5;
     }
-    runInFloats<false>(scratch);
+    runInFloats(scratch, exactRows);
   }
 
-  template <bool ExactRows> void runInFloats(Scratch scratch) const {
+  void runInFloats(Scratch scratch, bool exactRows) const {
     RowRing<float> ring = takeRing<float>(scratch);
     const auto parts = takeParts(scratch);
+    const float* const row = takeFloats(scratch, rowKernel, kernelWidth);
+    const float* const column = takeFloats(scratch, columnKernel, kernelHeight);
     const float reciprocal = 1 / float(divisor);
     const auto fillBorder = [&](float* out) {
-      const float sum = sumOfTaps<Channels>(rowKernel, kernelWidth);
+      const float sum = sumOfTaps<Channels, Tap>(row, kernelWidth);
       float pixel[Channels];
       for (int c = 0; c < Channels; ++c) {
         pixel[c] = sum * float(anywhere(borderValue)[c]);
-        if (std::is_same_v<Tap, int16_t>) pixel[c] = Channels == 1 ? pixel[c] / float(divisor) : pixel[c] * reciprocal;
+        pixel[c] = Channels == 1 ? pixel[c] / float(divisor) : pixel[c] * reciprocal;
       }
       fillPixels<sizeof pixel>(pixel, out, size.width);
     };
-    const auto combine = [&](Dst* out) {
-      withTaps(kernelHeight, [&](auto taps) { combineRows<taps>(ring, columnKernel, reciprocal, out); });
+    const auto combine = [&](auto* out) {
+      withTaps(kernelHeight, [&](auto taps) { combineRows<taps>(ring, column, reciprocal, out); });
     };
-    if constexpr (ExactRows) {
-      const Shorts* const pairs = takePairs<Shorts>(scratch, rowKernel, kernelWidth);
-      const auto filter = [&](const Src* row, float* out) {
-        withTaps(kernelWidth, [&](auto taps) { filterRowExactly<taps>(parts, pairs, reciprocal, row, out); });
-      };
-      walk(ring, fillBorder, filter, combine);
-    } else {
-      const auto filter = [&](const Src* row, float* out) { filterRow(parts, rowKernel, reciprocal, row, out); };
-      walk(ring, fillBorder, filter, combine);
+    if constexpr (std::is_same_v<Src, uint8_t>) {
+      if (exactRows) {
+        const Shorts* const pairs = takePairs<Shorts>(scratch, rowKernel, kernelWidth);
+        const auto filter = [&](const Src* from, float* out) {
+          withTaps(kernelWidth, [&](auto taps) { filterRowExactly<taps>(parts, pairs, reciprocal, from, out); });
+        };
+        return walk(ring, fillBorder, filter, combine);
+      }
     }
+    float* const large = scratch.take<float>(2 * (kernelWidth - 1) * Channels);
+    const auto filter = [&](const Src* from, float* out) { filterRow(parts, row, reciprocal, large, from, out); };
+    walk(ring, fillBorder, filter, combine);
   }
 
   // If all sums are small, and dividing them is a shift, floats would be exact as well. `highest` is what a row can
@@ -105,19 +113,13 @@ template <class Src, class Dst, int Channels> struct SeparableFilter {
     highest *= columnSum;
     const int shift = std::min(2 * std::countr_zero(magnitude), 24);
     const bool positive = !hasNegativeTap(rowKernel, kernelWidth) && !hasNegativeTap(columnKernel, kernelHeight);
-    if (positive && highest <= UINT16_MAX && highest >> shift <= INT16_MAX && shift < 16)
-      runInIntegers<Words>(scratch, shift);
-    else
-      runInIntegers<Ints>(scratch, shift);
-    return true;
-  }
+    const bool fitsWords = positive && highest <= UINT16_MAX && highest >> shift <= INT16_MAX && shift < 16;
 
-  template <class Sums> void runInIntegers(Scratch scratch, int shift) const {
     RowRing<int16_t> ring = takeRing<int16_t>(scratch);
     const auto parts = takeParts(scratch);
     const SignedBytes* const pairs = takePairs<SignedBytes>(scratch, rowKernel, kernelWidth);
     const auto fillBorder = [&](int16_t* out) {
-      const int sum = int(sumOfTaps<Channels>(rowKernel, kernelWidth));
+      const int sum = std::accumulate(anywhere(rowKernel), anywhere(rowKernel) + kernelWidth, 0);
       int16_t pixel[Channels];
       for (int c = 0; c < Channels; ++c) pixel[c] = int16_t(sum * borderValue[c]);
       fillPixels<sizeof pixel>(pixel, out, size.width);
@@ -125,12 +127,23 @@ template <class Src, class Dst, int Channels> struct SeparableFilter {
     const auto filter = [&](const Src* row, int16_t* out) {
       withTaps(kernelWidth, [&](auto taps) { filterRowExactly<taps>(parts, pairs, 1, row, out); });
     };
-    const auto combine = [&](Dst* out) {
-      withTaps(kernelHeight, [&](auto taps) { combineRowsExactly<Sums, taps>(ring, columnKernel, shift, out); });
+    const auto combine = [&](auto* out) {
+      withTaps(kernelHeight, [&](auto taps) {
+        if (fitsWords)
+          combineRowsExactly<Words, taps>(ring, columnKernel, shift, out);
+        else
+          combineRowsExactly<Ints, taps>(ring, columnKernel, shift, out);
+      });
     };
     walk(ring, fillBorder, filter, combine);
+    return true;
   }
 
+  static const float* takeFloats(Scratch& scratch, const Tap* kernel, int64_t taps) {
+    auto* const floats = scratch.take<float>(taps);
+    std::copy_n(anywhere(kernel), taps, floats);
+    return floats;
+  }
   template <class Value> RowRing<Value> takeRing(Scratch& scratch) const {
     const int64_t length = size.width * Channels;
     return {scratch.take<Value>(kernelHeight * length, 64), length, kernelHeight};
@@ -156,16 +169,22 @@ template <class Src, class Dst, int Channels> struct SeparableFilter {
           else
             filter(src.from(row, 0).first(), out);
         },
-        [&](int64_t y) { combine(dst.from(y, 0).first()); });
+        [&](int64_t y) {
+          if (std::is_same_v<Src, uint8_t> && bytesToShorts)
+            combine(reinterpret_cast<int16_t*>(dst[y]));
+          else
+            combine(reinterpret_cast<Src*>(dst[y]));
+        });
   }
 };
 
 // --- Checks ---
 
+// Not inlined, so that both interfaces share it.
 template <int Channels, class Src, class Dst>
-KelResult filterSeparable(Rows<const Src> src, Rows<Dst> dst, KelSizeL size, KelBorderKind border,
-                          const Src* borderValue, const KelSeparableSpec* pSpec, uint8_t* buffer) {
-  using Filter = SeparableFilter<Src, Dst, Channels>;
+[[gnu::noinline]] KelResult filterSeparable(Rows<const Src> src, Rows<Dst> dst, KelSizeL size, KelBorderKind border,
+                                            const Src* borderValue, const KelSeparableSpec* pSpec, uint8_t* buffer) {
+  using Filter = SeparableFilter<Src, Channels>;
   if (!src || !dst || !buffer || !pSpec) return kelErrNullPtr;
   if (isEmpty(size)) return kelErrSize;
   if (!borderValue) return kelErrNullPtr;
@@ -180,12 +199,31 @@ KelResult filterSeparable(Rows<const Src> src, Rows<Dst> dst, KelSizeL size, Kel
   if (!row || !column) return kelErrNullPtr;
   if (!isFilterBorder(border)) return kelErrBorder;
 
-  // Callers who want to be told of subnormal numbers don't mean those in here.
+  // Callers who want to be told of subnormal numbers don't mean those in here. Nor do they mean sums of integers that
+  // saturate, though the processor calls it invalid to convert them.
+  constexpr uint32_t subnormal = kSubnormalMask | kSubnormalOperand;
+  constexpr uint32_t invalid = std::is_same_v<typename Filter::Tap, int16_t> ? kInvalidMask | kInvalidOperation : 0;
+  constexpr uint32_t masks = (subnormal | invalid) & kExceptionMasks;
   const uint32_t state = floatingPointState();
-  if (!(state & kSubnormalMask)) setFloatingPointState(state | kSubnormalMask);
-  Filter{src, dst, size, Border(border), borderValue, row, column, spec.kernelWidth, spec.kernelHeight, spec.divisor}
+  if ((state & masks) != masks) setFloatingPointState(state | masks);
+  const Rows<uint8_t> bytes(reinterpret_cast<uint8_t*>(dst.first()), dst.step());
+  Filter{.src = src,
+         .dst = bytes,
+         .bytesToShorts = !std::is_same_v<Src, Dst>,
+         .size = size,
+         .border = Border(border),
+         .borderValue = borderValue,
+         .rowKernel = row,
+         .columnKernel = column,
+         .kernelWidth = spec.kernelWidth,
+         .kernelHeight = spec.kernelHeight,
+         .divisor = spec.divisor}
       .run(buffer);
-  if ((floatingPointState() ^ state) & (kSubnormalMask | kSubnormalOperand)) setFloatingPointState(state);
+  const uint32_t changed = floatingPointState() ^ state;
+  if (changed & subnormal)
+    setFloatingPointState(state);
+  else if (changed & invalid)
+    setFloatingPointState(state ^ (changed & ~invalid));
   return kelOk;
 }
 

@@ -347,6 +347,19 @@ TEST(Separable, LeavesTheFloatingPointState) {
   EXPECT_EQ(stateAfter(usual | downward, third), usual | downward | inexact);
   EXPECT_EQ(stateAfter(usual, 1e-40f), usual);
   EXPECT_EQ(stateAfter(usual & ~kSubnormalMask, 1e-40f), usual & ~kSubnormalMask);
+
+  // A sum far below all 32-bit integers saturates. Callers with a trap for invalid operations must not fall into it.
+  const int16_t lowest = INT16_MIN;
+  ASSERT_EQ(keliFilterSeparableInit_16s(&lowest, &lowest, {1, 1}, 1, 0, kelType16s, 1, spec), kelOk);
+  for (const uint32_t state : {usual, usual & ~kInvalidMask}) {
+    int16_t out = 0;
+    setFloatingPointState(state);
+    keliFilterSeparable_16s_C1R(&lowest, 2, &out, 2, {1, 1}, kelBorderReplicate, 0, spec, buffer);
+    const uint32_t after = floatingPointState();
+    setFloatingPointState(before);
+    EXPECT_EQ(after, state);
+    EXPECT_EQ(out, INT16_MIN);
+  }
 }
 
 TEST(Separable, FiltersRowsFarApart) {
