@@ -18,6 +18,9 @@ inline int32_t roundToInt(double x) { return _mm_cvtsd_si32(_mm_set_sd(x)); }
 inline int32_t truncateToInt(float x) { return _mm_cvttss_si32(_mm_set_ss(x)); }
 inline int32_t truncateToInt(double x) { return _mm_cvttsd_si32(_mm_set_sd(x)); }
 
+// What an integer must exceed to exceed the threshold. Nothing exceeds NaN, or what is too large.
+inline int32_t integerThreshold(float threshold) { return threshold < 0x1p31f ? truncateToInt(threshold) : INT32_MAX; }
+
 template <class T> T saturate(int64_t x) {
   return T(std::clamp<int64_t>(x, std::numeric_limits<T>::min(), std::numeric_limits<T>::max()));
 }

@@ -15,9 +15,6 @@
 
 namespace kel {
 
-// What an integer must exceed to exceed the threshold. Nothing exceeds NaN, or what is too large.
-inline int32_t integerThreshold(float threshold) { return threshold < 0x1p31f ? truncateToInt(threshold) : INT32_MAX; }
-
 // A cell for each pixel and a frame of one cell around them.
 class EdgeMap {
  public:

@@ -2,8 +2,7 @@
 // than their neighbours are found.
 //
 // Angle by angle: the votes of three neighbouring angles are all it takes to find the lines of the middle one.
-#include <bit>
-
+#include "core/kernels/nonzero.h"
 #include "core/numbers.h"
 #include "core/scratch.h"
 #include "core/simd.h"
@@ -28,17 +27,8 @@ class Points {
     pitch_ = paired_ ? 1 << 16 : uint32_t(size.width);
 
     for (int64_t y = 0; y < size.height; ++y) {
-      const uint8_t* const row = image[y];
       const uint32_t first = uint32_t(y) * pitch_;
-      int32_t x = 0;
-      for (; x + 16 <= size.width; x += 16) {
-        for (uint32_t found = uint32_t(signBits(load<Bytes>(row + x) != 0)); found; found &= found - 1) {
-          *end_++ = first + uint32_t(x + std::countr_zero(found));
-        }
-      }
-      for (; x < size.width; ++x) {
-        if (row[x] != 0) *end_++ = first + uint32_t(x);
-      }
+      forNonzero(image[y], size.width, [&](int64_t x) { *end_++ = first + uint32_t(x); });
     }
   }
 
