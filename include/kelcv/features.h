@@ -1,4 +1,4 @@
-/* Edges and straight lines. */
+/* Edges, straight lines, corners and peaks. */
 #ifndef KELCV_FEATURES_H
 #define KELCV_FEATURES_H
 
@@ -91,6 +91,36 @@ KELCV_API KelResult keliHoughProbLineInit_8u32f_C1R(KelSize roiSize, KelPointPol
 /* The sizes of a spec and of a buffer. Returns kelWarnSizeOverflow if one is 2 GiB or more, which is too large. */
 KELCV_API KelResult keliHoughProbLineGetSize_8u_C1R(KelSize roiSize, KelPointPolar delta, int32_t* pSpecSize,
                                                     int32_t* pBufSize);
+
+/* --- Corners, after Harris ---
+
+   Every pixel gets det - k * trace * trace of the matrix that the products of its derivatives form, summed over a
+   window of avgWndSize x avgWndSize pixels: above zero at corners, below on edges. Derivatives are Sobel 3x3 or
+   5x5, Scharr 3x3 or central differences. Borders are kelBorderReplicate, kelBorderMirror or kelBorderConst, with
+   any sides in memory, or kelBorderInMem. */
+
+KELCV_API KelResult keliHarrisCorner_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pDst, int dstStep,
+                                               KelSize roiSize, KelDiffFilterType filterType, KelMaskCode filterMask,
+                                               int avgWndSize, float k, float scale, KelBorderKind borderType,
+                                               uint8_t borderValue, uint8_t* pBuffer);
+KELCV_API KelResult keliHarrisCorner_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
+                                             KelDiffFilterType filterType, KelMaskCode filterMask, int avgWndSize,
+                                             float k, float scale, KelBorderKind borderType, float borderValue,
+                                             uint8_t* pBuffer);
+
+/* The size of the buffer; dataType is that of the source, kelType8u or kelType32f. */
+KELCV_API KelResult keliHarrisCornerGetBufferSize(KelSize roiSize, KelMaskCode filterMask, int avgWndSize,
+                                                  KelDataKind dataType, int numChannels, int32_t* pBufferSize);
+
+/* Copies an image of features, but writes 0 where the source has a line and no corner: where the same matrix has
+   trace * trace > threshold * det. No kelBorderMirror. */
+KELCV_API KelResult keliLineSuppression_8u_C1R(const uint8_t* pSrc, int srcStep, const uint8_t* pFeature,
+                                               int featureStep, uint8_t* pDst, int dstStep, KelSize roiSize,
+                                               KelDiffFilterType filterType, KelMaskCode filterMask, int avgWndSize,
+                                               float threshold, KelBorderKind borderType, uint8_t borderValue,
+                                               uint8_t* pBuffer);
+KELCV_API KelResult keliLineSuppressionGetBufferSize(KelSize roiSize, KelMaskCode filterMask, int avgWndSize,
+                                                     KelDataKind dataType, int numChannels, int32_t* pBufferSize);
 
 #ifdef __cplusplus
 }
