@@ -122,6 +122,61 @@ KELCV_API KelResult keliLineSuppression_8u_C1R(const uint8_t* pSrc, int srcStep,
 KELCV_API KelResult keliLineSuppressionGetBufferSize(KelSize roiSize, KelMaskCode filterMask, int avgWndSize,
                                                      KelDataKind dataType, int numChannels, int32_t* pBufferSize);
 
+/* --- Eigenvalues ---
+
+   Those of the matrix that the products of a pixel's derivatives form, averaged over a window of 3x3 or 5x5 pixels:
+   both are large at corners, one on edges. Derivatives are Sobel 3x3 or 5x5, or Scharr 3x3 (apertureSize is 3 or 5).
+   Borders are kelBorderReplicate, kelBorderMirror or kelBorderConst, with any sides in memory, or kelBorderInMem;
+   functions without a border argument replicate. The result may overwrite the source. */
+
+typedef int32_t KelEigenKernelType;
+enum {
+  kelEigenKernelSobel = 0,
+  kelEigenKernelScharr = 1,
+  kelEigenKernelSobelNegX = 2 /* the vectors are mirrored: their x grows to the left */
+};
+
+/* Six floats for each pixel: the larger eigenvalue, the smaller one, x and y of the first one's vector and of the
+   second one's. All are 0 where the smaller one is less than about a thousandth of the larger one. */
+KELCV_API KelResult keliEigenValsVecs_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pEigenVV, int eigStep,
+                                                KelSize roiSize, KelEigenKernelType kernType, int apertureSize,
+                                                int avgWindow, uint8_t* pBuffer);
+KELCV_API KelResult keliEigenValsVecs_32f_C1R(const float* pSrc, int srcStep, float* pEigenVV, int eigStep,
+                                              KelSize roiSize, KelEigenKernelType kernType, int apertureSize,
+                                              int avgWindow, uint8_t* pBuffer);
+KELCV_API KelResult keliEigenValsVecsBorder_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pEigenVV, int eigStep,
+                                                      KelSize roiSize, KelEigenKernelType kernType, int apertureSize,
+                                                      int avgWindow, KelBorderKind borderType, uint8_t borderValue,
+                                                      uint8_t* pBuffer);
+KELCV_API KelResult keliEigenValsVecsBorder_32f_C1R(const float* pSrc, int srcStep, float* pEigenVV, int eigStep,
+                                                    KelSize roiSize, KelEigenKernelType kernType, int apertureSize,
+                                                    int avgWindow, KelBorderKind borderType, float borderValue,
+                                                    uint8_t* pBuffer);
+KELCV_API KelResult keliEigenValsVecsGetBufferSize_8u32f_C1R(KelSize roiSize, int apertureSize, int avgWindow,
+                                                             int32_t* pBufferSize);
+KELCV_API KelResult keliEigenValsVecsGetBufferSize_32f_C1R(KelSize roiSize, int apertureSize, int avgWindow,
+                                                           int32_t* pBufferSize);
+
+/* The smaller eigenvalue alone. */
+KELCV_API KelResult keliMinEigenVal_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pMinEigenVal, int minValStep,
+                                              KelSize roiSize, KelEigenKernelType kernType, int apertureSize,
+                                              int avgWindow, uint8_t* pBuffer);
+KELCV_API KelResult keliMinEigenVal_32f_C1R(const float* pSrc, int srcStep, float* pMinEigenVal, int minValStep,
+                                            KelSize roiSize, KelEigenKernelType kernType, int apertureSize,
+                                            int avgWindow, uint8_t* pBuffer);
+KELCV_API KelResult keliMinEigenValBorder_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pMinEigenVal,
+                                                    int minValStep, KelSize roiSize, KelEigenKernelType kernType,
+                                                    int apertureSize, int avgWindow, KelBorderKind borderType,
+                                                    uint8_t borderValue, uint8_t* pBuffer);
+KELCV_API KelResult keliMinEigenValBorder_32f_C1R(const float* pSrc, int srcStep, float* pMinEigenVal, int minValStep,
+                                                  KelSize roiSize, KelEigenKernelType kernType, int apertureSize,
+                                                  int avgWindow, KelBorderKind borderType, float borderValue,
+                                                  uint8_t* pBuffer);
+KELCV_API KelResult keliMinEigenValGetBufferSize_8u32f_C1R(KelSize roiSize, int apertureSize, int avgWindow,
+                                                           int32_t* pBufferSize);
+KELCV_API KelResult keliMinEigenValGetBufferSize_32f_C1R(KelSize roiSize, int apertureSize, int avgWindow,
+                                                         int32_t* pBufferSize);
+
 #ifdef __cplusplus
 }
 #endif
