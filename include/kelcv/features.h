@@ -177,6 +177,48 @@ KELCV_API KelResult keliMinEigenValGetBufferSize_8u32f_C1R(KelSize roiSize, int 
 KELCV_API KelResult keliMinEigenValGetBufferSize_32f_C1R(KelSize roiSize, int apertureSize, int avgWindow,
                                                          int32_t* pBufferSize);
 
+/* --- Corners by the segment test (FAST) ---
+
+   A pixel is a corner if N neighbouring pixels of the circle around it are all brighter than itself by more than a
+   threshold, or all darker. N is more than half of the circle, which has 8, 12, 16, 28, 40 or 52 pixels for a
+   radius of 1, 2, 3, 5, 7 or 9. The usual choice is a radius of 3 with N = 9. */
+
+enum {
+  kelFastNOrientation = 1, /* tell the direction in which it is bright, as one of up to 64 bins */
+  kelFastNNms = 2,         /* drop corners next to one with a higher score; needs kelFastNScore */
+  kelFastNCorners = 4,     /* always needed */
+  kelFastNScore = 0x20     /* tell the lowest threshold at which it is no corner */
+};
+
+/* What to look for, for any number of images of one size; it may be moved and copied. */
+typedef struct KelFastNSpec KelFastNSpec;
+
+KELCV_API KelResult keliFastNGetSize(KelSize srcSize, int circleRadius, int N, int orientationBins, int option,
+                                     KelDataKind dataType, int nChannel, int32_t* pSpecSize);
+KELCV_API KelResult keliFastNInit(KelSize srcSize, int circleRadius, int N, int orientationBins, int option,
+                                  float threshold, KelDataKind dataType, int nChannel, KelFastNSpec* pSpec);
+
+/* Draws a map of the corners in a region of an image, whose first pixel pSrc is: 0, or 0x40 for a corner on bright
+   ground and 0x80 for one on dark ground, plus the bin. The maps begin with the first pixel of the region that lies
+   in the image; for a part that does not, the call returns kelWarnRoiOutside and leaves them alone. */
+KELCV_API KelResult keliFastN_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDstCorner, int dstCornerStep,
+                                     uint8_t* pDstScore, int dstScoreStep, int32_t* pNumCorner, KelPoint roiOffset,
+                                     KelSize roiSize, const KelFastNSpec* pSpec, uint8_t* pBuffer);
+KELCV_API KelResult keliFastNGetBufferSize(const KelFastNSpec* pSpec, KelSize roiSize, int32_t* pBufferSize);
+
+typedef struct KelFastNCorner {
+  int32_t x, y;
+  int32_t cornerType;  /* 0 on bright ground, 1 on dark ground */
+  int32_t orientation; /* the bin, or -1 */
+  float angle;         /* in degrees, or -1 */
+  float score;         /* or -1 */
+} KelFastNCorner;
+
+/* Lists the first maxLen corners of such maps, row by row, and counts all. */
+KELCV_API KelResult keliFastN2DToVec_8u(const uint8_t* pSrcCorner, int srcCornerStep, const uint8_t* pSrcScore,
+                                        int srcScoreStep, KelFastNCorner* pDst, KelSize roiSize, int maxLen,
+                                        int32_t* pNumCorner, const KelFastNSpec* pSpec);
+
 #ifdef __cplusplus
 }
 #endif
