@@ -219,6 +219,21 @@ KELCV_API KelResult keliFastN2DToVec_8u(const uint8_t* pSrcCorner, int srcCorner
                                         int srcScoreStep, KelFastNCorner* pDst, KelSize roiSize, int maxLen,
                                         int32_t* pNumCorner, const KelFastNSpec* pSpec);
 
+/* --- Peaks ---
+
+   Lists the pixels whose magnitude exceeds a threshold and that are extreme among their neighbours: 8 of them with
+   kelNormInf, 4 with kelNormL1. Pixels above zero must be maxima, others minima; equal neighbours are peaks
+   together. The outermost `border` rows and columns, one at least, hold none. The search ends with maxPeakCount. */
+
+KELCV_API KelResult keliFindPeaks3x3_32f_C1R(const float* pSrc, int srcStep, KelSize roiSize, float threshold,
+                                             KelPoint* pPeak, int maxPeakCount, int32_t* pPeakCount, KelNormKind norm,
+                                             int border, uint8_t* pBuffer);
+KELCV_API KelResult keliFindPeaks3x3_32s_C1R(const int32_t* pSrc, int srcStep, KelSize roiSize, int threshold,
+                                             KelPoint* pPeak, int maxPeakCount, int32_t* pPeakCount, KelNormKind norm,
+                                             int border, uint8_t* pBuffer);
+KELCV_API KelResult keliFindPeaks3x3GetBufferSize_32f_C1R(int roiWidth, int32_t* pBufferSize);
+KELCV_API KelResult keliFindPeaks3x3GetBufferSize_32s_C1R(int roiWidth, int32_t* pBufferSize);
+
 #ifdef __cplusplus
 }
 #endif
