@@ -7,7 +7,7 @@
 #include "core/check.h"
 #include "core/memory.h"
 #include "core/numbers.h"
-#include "core/square_root.h"
+#include "core/simd.h"
 #include "distance/inpaint_state.h"
 
 namespace kel {
@@ -37,6 +37,7 @@ template <int Channels, class Slope> class Inpainting {
         order_(state.order),
         orderEnd_(state.order + state.missingCount),
         distances_(state.distances),
+        kinds_(state.kinds),
         pending_(state.pending),
         gradients_(state.gradients) {}
 
@@ -68,65 +69,64 @@ template <int Channels, class Slope> class Inpainting {
     return x >= reach_ && x + reach_ < width_ && y >= reach_ && y + reach_ < height_;
   }
 
-  // First as if nothing was missing, then again where something is.
+  // Far from missing pixels they stay 0. They can matter there where the distances name a known pixel to be filled.
   void findGradients() const {
-    const int64_t length = int64_t(width_) * Channels;
+    const int64_t pixels = int64_t(width_) * height_;
+    std::fill_n(gradients_, pixels * Channels, Gradient{});
     for (int y = 0; y < height_; ++y) {
-      if (y == 0 || y == height_ - 1) {
-        for (int x = 0; x < width_; ++x) updateGradient(x, y);
-        continue;
-      }
-      const uint8_t *const above = image_[y - 1], *const row = image_[y], *const below = image_[y + 1];
-      Gradient* const gradients = gradients_ + y * length;
-      for (int64_t i = Channels; i < length - Channels; ++i) {
-        gradients[i] = {Slope::across(row[i - Channels], row[i], row[i + Channels]),
-                        Slope::across(above[i], row[i], below[i])};
-      }
-      updateGradient(0, y);
-      updateGradient(width_ - 1, y);
-    }
-    const uint8_t* pending = pending_;
-    for (int y = 0; y < height_; ++y) {
-      for (int x = 0; x < width_; ++x) {
-        if (*pending++) updateGradientsBeside(x, y);
+      const uint8_t* const kinds = kinds_ + int64_t(y) * width_;
+      for (int x = 0; x < width_; x += 16) {
+        // Most pixels of a large image are far.
+        if (x + 16 <= width_ && !signBits(load<Bytes>(kinds + x) == uint8_t(kNear))) continue;
+        for (int near = x; near < std::min(x + 16, width_); ++near) {
+          if (kinds[near] == kNear) updateGradient(near, y);
+        }
       }
     }
+  }
+
+  void updateGradient(int x, int y) const {
+    updateSlope<&Gradient::x>(x, y);
+    updateSlope<&Gradient::y>(x, y);
   }
 
   void updateGradientsBeside(int x, int y) const {
-    if (x > 0) updateGradient(x - 1, y);
-    if (x < width_ - 1) updateGradient(x + 1, y);
-    if (y > 0) updateGradient(x, y - 1);
-    if (y < height_ - 1) updateGradient(x, y + 1);
+    if (x > 0) updateSlope<&Gradient::x>(x - 1, y);
+    if (x < width_ - 1) updateSlope<&Gradient::x>(x + 1, y);
+    if (y > 0) updateSlope<&Gradient::y>(x, y - 1);
+    if (y < height_ - 1) updateSlope<&Gradient::y>(x, y + 1);
   }
 
   // From the neighbours that are known.
-  void updateGradient(int x, int y) const {
+  template <int16_t Gradient::*Axis> void updateSlope(int x, int y) const {
+    constexpr bool isAcross = Axis == &Gradient::x;
     const int64_t i = int64_t(y) * width_ + x;
     if (pending_[i]) return;
-    const bool left = x > 0 && !pending_[i - 1], right = x < width_ - 1 && !pending_[i + 1];
-    const bool above = y > 0 && !pending_[i - width_], below = y < height_ - 1 && !pending_[i + width_];
+    const int place = isAcross ? x : y, last = (isAcross ? width_ : height_) - 1;
+    const int64_t next = isAcross ? 1 : width_, step = isAcross ? Channels : image_.step();
+    const bool before = place > 0 && !pending_[i - next], after = place < last && !pending_[i + next];
     for (int c = 0; c < Channels; ++c) {
       const uint8_t* const here = pixel(x, y) + c;
-      const auto slope = [=](bool knowsBefore, bool knowsAfter, int64_t step) -> int16_t {
-        if (knowsBefore && knowsAfter) return Slope::across(here[-step], *here, here[step]);
-        return knowsBefore ? Slope::between(here[-step], *here) : knowsAfter ? Slope::between(*here, here[step]) : 0;
-      };
-      gradients_[i * Channels + c] = {slope(left, right, Channels), slope(above, below, image_.step())};
+      gradients_[i * Channels + c].*Axis = before && after ? Slope::across(here[-step], *here, here[step])
+                                           : before        ? Slope::between(here[-step], *here)
+                                           : after         ? Slope::between(*here, here[step])
+                                                           : int16_t(0);
     }
   }
 
   // Calls visit(neighbour, its place in the planes, its pixel) for every known pixel within the radius. Near the
   // edges of the image the radius counts as a whole number.
   template <class Visit> void forKnownNeighbours(const Place& place, Visit visit) const {
-    for (const Neighbour* n = neighbours_; n < neighboursEnd_; ++n) {
-      const int x = place.x + n->dx, y = place.y + n->dy;
-      if (!place.isInside &&
-          (n->dx * n->dx + n->dy * n->dy > reach_ * reach_ || x < 0 || x >= width_ || y < 0 || y >= height_)) {
-        continue;
-      }
-      const int64_t index = place.index + n->offset;
-      if (!pending_[index]) visit(*n, index, pixel(x, y));
+    const uint8_t* const pending = pending_ + place.index;
+    const uint8_t* const here = pixel(place.x, place.y);
+    const int64_t step = image_.step();
+    const auto isInReach = [=, this](const Neighbour& n) {
+      const int x = place.x + n.dx, y = place.y + n.dy;
+      return n.dx * n.dx + n.dy * n.dy <= reach_ * reach_ && x >= 0 && x < width_ && y >= 0 && y < height_;
+    };
+    for (const Neighbour *n = neighbours_, *end = neighboursEnd_; n < end; ++n) {
+      if (!place.isInside && !isInReach(*n)) continue;
+      if (!pending[n->offset]) visit(*n, place.index + n->offset, here + n->dy * step + n->dx * Channels);
     }
   }
 
@@ -155,8 +155,9 @@ template <int Channels, class Slope> class Inpainting {
     }
   }
 
-  // The direction in which the distance grows, in units of 1/4096.
+  // The direction in which the distance grows, in units of 1/4096. No front passes a known pixel.
   Gradient frontDirection(const Place& place) const {
+    if (kinds_[place.index] != kMissing) return {};
     const float* const here = distances_ + place.index;
     const auto slope = [](bool hasBefore, bool hasAfter, const float* p, int64_t step) {
       const float difference = (hasAfter ? p[step] : p[0]) - (hasBefore ? p[-step] : p[0]);
@@ -202,14 +203,10 @@ template <int Channels, class Slope> class Inpainting {
       const Gradient gradient = gradients_[index * Channels + c];
       const int across = -n.dy * gradient.x - -n.dx * gradient.y;
       const float steepness = float(gradient.x * gradient.x + gradient.y * gradient.y);
-      float w;
-      if (place.isInside) {
-        w = (across == 0 ? 1e-6f : float(std::abs(across)) / ScalarSqrt_32f(steepness)) * n.weight;
-      } else {
-        const float square = float(n.dx * n.dx + n.dy * n.dy);
-        w = 1 / (square * square + 1) *
-            (across == 0 ? 1e-6f : float(std::abs(across)) / ScalarSqrt_32f(square * steepness));
-      }
+      const float square = float(n.dx * n.dx + n.dy * n.dy);
+      float sine = float(std::abs(across)) / std::sqrt(place.isInside ? steepness : square * steepness);
+      if (across == 0) sine = 1e-6f;
+      const float w = sine * (place.isInside ? n.weight : 1 / (square * square + 1));
       mean.weight += w;
       mean.sum += neighbour[c] * w;
     });
@@ -222,6 +219,7 @@ template <int Channels, class Slope> class Inpainting {
   const Neighbour *neighbours_, *neighboursEnd_;
   const uint64_t *order_, *orderEnd_;
   const float* distances_;
+  const uint8_t* kinds_;
   uint8_t* pending_;
   Gradient* gradients_;
 };
@@ -237,7 +235,8 @@ KelResult inpaint(Rows<const uint8_t> src, Rows<uint8_t> dst, KelSize size, cons
 
   for (int y = 0; y < size.height; ++y) CopyRowKernel_8u(src[y], dst[y], int64_t(size.width) * Channels);
   if (state->missingCount == 0) return kelOk;
-  CopyKernel_8u(state->mask, state->pending, int64_t(state->box.width) * state->box.height);
+  const int64_t pixels = int64_t(state->box.width) * state->box.height;
+  std::transform(state->kinds, state->kinds + pixels, state->pending, [](uint8_t kind) { return kind == kMissing; });
   if (state->method == kelInpaintFront) {
     Inpainting<Channels, FrontSlope>(*state, dst).run();
   } else {

@@ -41,8 +41,8 @@ bool isKnownMethod(KelInpaintMethod method) { return method == kelInpaintFront |
 // The missing pixels and as many around them as the radius spans, and one more.
 KelRect workingBox(const Missing& missing, KelSize size, int reach) {
   const int left = std::max(missing.left - reach - 1, 0), top = std::max(missing.top - reach - 1, 0);
-  const int right = std::min(missing.right + reach + 2, size.width);
-  const int bottom = std::min(missing.bottom + reach + 2, size.height);
+  const int right = std::min(missing.right, size.width - reach - 2) + reach + 2;
+  const int bottom = std::min(missing.bottom, size.height - reach - 2) + reach + 2;
   return {left, top, right - left, bottom - top};
 }
 
@@ -82,17 +82,40 @@ void layOut(KelInpaintState& state, int64_t missingCount) {
   const int64_t pixels = int64_t(state.box.width) * state.box.height;
   state.neighbours = scratch.take<Neighbour>(int64_t(side) * side);
   state.order = scratch.take<uint64_t>(missingCount);
-  state.mask = scratch.take<uint8_t>(pixels);
+  state.kinds = scratch.take<uint8_t>(pixels);
   state.distances = scratch.take<float>(pixels);
   state.pending = scratch.take<uint8_t>(pixels);
   state.gradients = scratch.take<Gradient>(pixels * state.channels);
 }
 
-void copyPlanes(const KelInpaintState& state, Rows<const uint8_t> mask, Rows<const float> distances) {
+void copyDistances(const KelInpaintState& state, Rows<const float> distances) {
   const KelRect box = state.box;
   for (int64_t y = 0; y < box.height; ++y) {
-    CopyKernel_8u(mask[box.y + y] + box.x, state.mask + y * box.width, box.width);
     CopyKernel_8u(distances[box.y + y] + box.x, state.distances + y * box.width, 4 * int64_t(box.width));
+  }
+}
+
+// Near are those in a square around each missing pixel: first along the rows, then across them.
+void findKinds(const KelInpaintState& state, Rows<const uint8_t> mask) {
+  const KelRect box = state.box;
+  const int64_t width = box.width, height = box.height, reach = state.reach;
+  uint8_t* const nearInRow = state.pending;
+  std::fill_n(nearInRow, width * height, kFar);
+  for (int64_t y = 0; y < height; ++y) {
+    const uint8_t* const row = mask[box.y + y] + box.x;
+    uint8_t* const near = nearInRow + y * width;
+    for (int64_t x = 0; x < width; ++x) {
+      if (row[x]) std::fill(near + std::max<int64_t>(x - reach, 0), near + std::min(x + reach + 1, width), kNear);
+    }
+  }
+  for (int64_t y = 0; y < height; ++y) {
+    const uint8_t* const row = mask[box.y + y] + box.x;
+    uint8_t* const kinds = state.kinds + y * width;
+    for (int64_t x = 0; x < width; ++x) kinds[x] = row[x] ? kMissing : kFar;
+    for (int64_t v = std::max<int64_t>(y - reach, 0); v < std::min(y + reach + 1, height); ++v) {
+      const uint8_t* const near = nearInRow + v * width;
+      for (int64_t x = 0; x < width; ++x) kinds[x] = std::max(kinds[x], near[x]);
+    }
   }
 }
 
@@ -145,7 +168,8 @@ KelResult initialise(KelInpaintState** ppState, Rows<const float> distances, Row
     state.reach = int(radius);
     state.box = workingBox(missing, size, state.reach);
     layOut(state, missing.count);
-    copyPlanes(state, mask, distances);
+    findKinds(state, mask);
+    copyDistances(state, distances);
     listNeighbours(state, radius);
     sortMissing(state, missing.count);
   }

@@ -17,6 +17,12 @@ struct Gradient {
   int16_t x, y;
 };
 
+enum : uint8_t {
+  kFar,     // a known pixel that no missing one needs
+  kNear,    // a known pixel
+  kMissing  // a pixel that the mask marks
+};
+
 }  // namespace kel
 
 struct __attribute__((packed)) KelInpaintState {
@@ -34,7 +40,7 @@ struct __attribute__((packed)) KelInpaintState {
   uint64_t* order;  // the missing pixels: places in the planes in the lower half, sorted by the upper
 
   // One element for each pixel of the box, row after row without gaps.
-  uint8_t* mask;             // not 0: missing
+  uint8_t* kinds;            // kFar, kNear or kMissing
   float* distances;          // to the known pixels
   uint8_t* pending;          // not 0: not filled yet
   kel::Gradient* gradients;  // of the known and filled pixels, for each channel

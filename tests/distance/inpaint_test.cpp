@@ -221,6 +221,22 @@ TEST(Inpaint, DistancesThatDoNotFitTheMask) {
   EXPECT_TRUE(test::same(image, out));
 }
 
+// A known pixel with a distance is filled too, and takes the place of a missing one. No front passes it and, this far
+// from the others, no gradients guide it: it becomes the mean of those around it.
+TEST(Inpaint, DistanceOfAKnownPixel) {
+  Image<uint8_t> mask(15, 15), image(15, 15), out(15, 15);
+  Image<float> distances(15, 15);
+  mask.fill([](int x, int y, int) { return x == y && (x == 1 || x == 13); });
+  distances.fill([](int x, int y, int) { return x == y && x % 6 == 1 ? 1 : x == 6 ? -1 : 0; });
+  image.randomize(1);
+  const int around = image.get(7, 6) + image.get(6, 7) + image.get(8, 7) + image.get(7, 8);
+  for (const KelInpaintMethod method : {kelInpaintFront, kelInpaintIsophote}) {
+    EXPECT_EQ(Inpainter(mask, distances, 2, method, 1).run(image, out), kelOk);
+    EXPECT_EQ(out.get(7, 7), (around + 2) / 4);
+    EXPECT_EQ(out.get(13, 13), image.get(13, 13));
+  }
+}
+
 TEST(Inpaint, SizesAndChecks) {
   Image<uint8_t> mask(100, 50), image(100, 50, 3);
   Image<float> distances(100, 50);
