@@ -34,7 +34,7 @@ template <class T, int Channels> struct IntegerRows {
       const auto taps = std::vector<int16_t>(size_t(n), tap);
       const int divisor = 2 * n;
       const auto run = [=, this](int y, int height) {
-        const auto value = [this] {
+        const auto value = [&] {
           if constexpr (Channels == 1)
             return T(0);
           else

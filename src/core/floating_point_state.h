@@ -27,4 +27,8 @@ inline void setFloatingPointState(uint32_t state) {
   asm volatile("" ::: "memory");
 }
 
+// Arithmetic with a local variable could still move. After this the compiler takes the variable for one that others
+// know and may change, which ties it to the register's changes like all memory.
+template <class T> void tieToFloatingPointState(T& local) { asm volatile("" : : "r"(&local) : "memory"); }
+
 }  // namespace kel

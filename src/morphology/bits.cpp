@@ -179,7 +179,7 @@ const uint8_t* spreadOverRectangle(const uint8_t* rows, int64_t pitch, int64_t c
 
 template <Op op>
 void morphBlocks(const BorderedBits& source, BitRows<uint8_t> destination, const BitMask& mask, uint8_t* buffer) {
-  const auto [width, height] = source.size;
+  const int64_t width = source.size.width, height = source.size.height;
   const int64_t left = mask.anchor.x, right = mask.size.width - 1 - left, below = mask.size.height - 1;
   const int64_t phase = source.rows.offset & 7, start = (left + 7) / 8;  // first pixel: bit `phase` of byte `start`
   const int64_t pitch = start + (phase + width + right + 7) / 8 + kGap;

@@ -19,7 +19,6 @@ void writeDifference(Rows<const T> a, Rows<const T> b, Rows<T> out, int64_t widt
   for (int64_t y = 0; y < height; ++y) {
     const auto *const p = a[y], *const q = b[y];
     auto* const o = out[y];
-#pragma GCC ivdep
     for (int64_t x = 0; x < width; ++x) o[x] = difference(T(p[x]), T(q[x]));
     if (!raises) continue;
     for (int64_t x = 0; x < width; ++x) o[x] = T(o[x]) > 0 ? T(o[x]) : T(0);

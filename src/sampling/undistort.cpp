@@ -63,10 +63,8 @@ template <class T> Lanes<T> narrowed(Floats samples) {
   }
 }
 
-// Part of the promised bits: all arithmetic in here rounds toward zero, and that of the lens does not. So the
-// compiler may move nothing in or out.
 template <class T, int Channels, Grouping G>
-[[gnu::noipa]] void straighten(Rows<const T> src, Rows<T> dst, KelSize size, const RadialLens& lens) {
+void straighten(Rows<const T> src, Rows<T> dst, KelSize size, const RadialLens& lens) {
   const Ints lane{0, 1, 2, 3};
   const Floats lastColumn = spread(float(size.width - 1)), lastRow = spread(float(size.height - 1));
   for (int64_t v = 0; v < size.height; ++v) {
@@ -115,9 +113,12 @@ KelResult undistort(Rows<const T> src, Rows<T> dst, KelSize size, float fx, floa
                     float k2, const uint8_t* buffer) {
   if (const KelResult failed = checkImages(int64_t(size.width) * Channels, size.height, src, dst)) return failed;
   if (fx == 0 || fy == 0) return kelErrBadArg;
-  const RadialLens lens(fx, fy, cx, cy, k1, k2);
+  RadialLens lens(fx, fy, cx, cy, k1, k2);
   constexpr Grouping buffered = std::is_same_v<T, float> ? Grouping::squareFirst : Grouping::squareFirstAcross;
 
+  // Part of the promised bits: the lens is rounded as the caller rounds, and everything from here on toward zero.
+  tieToFloatingPointState(lens);
+  tieToFloatingPointState(size);
   const uint32_t state = floatingPointState();
   setFloatingPointState(state | kRoundingField);
   if (buffer)

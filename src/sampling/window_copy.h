@@ -42,7 +42,7 @@ struct WindowPlace {
 template <class Sampler, class Src, class Dst>
 void copyWindow(const Sampler& sampler, Rows<const Src> src, KelSize size, Rows<Dst> dst, KelSize window,
                 const WindowPlace& place) {
-  const auto& [x, y] = place;
+  const WindowSpan &x = place.x, &y = place.y;
   const int64_t last = size.width - 1;
   if (!x.isEmpty() && !y.isEmpty()) {
     sampleWindow(sampler, src.from(y.start + y.begin, x.start + x.begin), dst.from(y.begin, x.begin), x.end - x.begin,

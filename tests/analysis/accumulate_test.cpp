@@ -9,18 +9,18 @@ using test::Image;
 constexpr float kAlpha = 0.3f;
 
 template <class T> struct Frames {
-  Image<T> a, b;
-  Image<uint8_t> mask;
-  Image<float> sum;
+  const Image<T>&a, &b;
+  const Image<uint8_t>& mask;
+  const Image<float>& sum;
 };
 
 // Every width and some alignments. Where the mask is 0, the sources hold what must not spread.
 template <class T, class Run, class Reference> void sweep(bool masked, Run run, Reference reference) {
   for (int width = 1; width < 20; ++width) {
     const test::Layout layout{.gap = width % 4 * int(sizeof(T)), .shift = width % 3};
-    Frames<T> frames{Image<T>(width, 3, 1, layout), Image<T>(width, 3, 1, layout), Image<uint8_t>(width, 3),
-                     Image<float>(width, 3, 1, {.gap = 4, .shift = width % 5})};
-    auto& [a, b, mask, sum] = frames;
+    Image<T> a(width, 3, 1, layout), b(width, 3, 1, layout);
+    Image<uint8_t> mask(width, 3);
+    Image<float> sum(width, 3, 1, {.gap = 4, .shift = width % 5});
     a.randomize(1), b.randomize(2), sum.randomize(3);
     mask.fill([](int x, int y, int) { return (x + y) % 3 ? 0 : 1 << x % 8; });
     if constexpr (std::is_same_v<T, float>) {
@@ -34,7 +34,7 @@ template <class T, class Run, class Reference> void sweep(bool masked, Run run, 
       const float old = sum.get(x, y);
       return masked && !mask.get(x, y) ? old : reference(old, float(a.get(x, y)), float(b.get(x, y)));
     });
-    ASSERT_EQ(run(frames), kelOk);
+    ASSERT_EQ(run({a, b, mask, sum}), kelOk);
     ASSERT_TRUE(test::same(expected, sum)) << "width " << width << (masked ? ", masked" : "");
   }
 }

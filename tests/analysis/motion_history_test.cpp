@@ -12,7 +12,7 @@ template <class T> void check(Update<T>* update) {
   struct Times {
     float now, duration;
   };
-  for (const auto& [now, duration] : {Times{10, 4}, {10, 0}, {10, NAN}, {NAN, 4}, {10, -0.0f}}) {
+  for (const Times& at : {Times{10, 4}, {10, 0}, {10, NAN}, {NAN, 4}, {10, -0.0f}}) {
     for (int width = 1; width < 40; ++width) {
       Image<T> silhouette(width, 3, 1, {.gap = 2 * int(sizeof(T)), .shift = width % 2});
       Image<float> history(width, 3, 1, {.gap = 4, .shift = width % 3}), expected(width, 3);
@@ -23,11 +23,12 @@ template <class T> void check(Update<T>* update) {
       history.fill([&](int x, int y, int) { return times[(x + 2 * y) % 7]; });
       expected.fill([&](int x, int y, int) {
         const float time = history.get(x, y);
-        return silhouette.get(x, y) != 0 ? now : time < now - duration ? 0 : time;
+        return silhouette.get(x, y) != 0 ? at.now : time < at.now - at.duration ? 0 : time;
       });
-      ASSERT_EQ(update(silhouette.at(), silhouette.step, history.at(), history.step, history.size(), now, duration),
-                kelOk);
-      ASSERT_TRUE(test::same(expected, history)) << "width " << width << ", " << now << " - " << duration;
+      ASSERT_EQ(
+          update(silhouette.at(), silhouette.step, history.at(), history.step, history.size(), at.now, at.duration),
+          kelOk);
+      ASSERT_TRUE(test::same(expected, history)) << "width " << width << ", " << at.now << " - " << at.duration;
     }
   }
 }

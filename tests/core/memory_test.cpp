@@ -59,22 +59,17 @@ TEST(Memory, Regions) {
   EXPECT_EQ(Set_8u_C1R(1, nullptr, 0, {0, 0}), kelErrNullPtr);
 }
 
-// A region of more than 2^32 bytes without gaps: its length must not wrap. The same 64 MiB stand for
-// all of it, over and over.
+// A region of one page more than 2^32 bytes, without gaps. Only its first page can be written: a length that wraps
+// would end there, and the right one goes on and crashes.
 TEST(Memory, RegionBeyondFourGigabytes) {
-  constexpr size_t part = 64 << 20, parts = 65;
-  const int file = memfd_create("region", 0);
-  ASSERT_EQ(ftruncate(file, part), 0);
-  void* const map = mmap(nullptr, part * parts, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+  constexpr int page = 4096, pages = (1 << 20) + 1;
+  void* const map = mmap(nullptr, size_t(page) * pages, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
   ASSERT_NE(map, MAP_FAILED);
+  ASSERT_EQ(mprotect(map, page, PROT_READ | PROT_WRITE), 0);
   auto* const image = static_cast<uint8_t*>(map);
-  for (size_t i = 0; i < parts; ++i) {
-    ASSERT_NE(mmap(image + i * part, part, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_FIXED, file, 0), MAP_FAILED);
-  }
-  EXPECT_EQ(Set_8u_C1R(5, image, 65536, {65536, int(part * parts / 65536)}), kelOk);
-  EXPECT_EQ(image[part - 1], 5);
-  munmap(map, part * parts);
-  close(file);
+  ASSERT_EQ(Set_8u_C1R(5, image, page, {page, 1}), kelOk);
+  EXPECT_DEATH(Set_8u_C1R(5, image, page, {page, pages}), "");
+  munmap(map, size_t(page) * pages);
 }
 
 TEST(Memory, ThreeOfFourChannelsKeepTheFourth) {

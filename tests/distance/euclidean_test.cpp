@@ -26,8 +26,8 @@ TEST(Euclidean, NearestZeroPixel) {
       source.set(width / 2, height / 3, 0);
       expected.fill([&](int x, int y, int) {
         int nearest = 1 << 30;
-        for (int v = 0; v < height; ++v) {
-          for (int u = 0; u < width; ++u) {
+        for (int v = 0; v < source.height; ++v) {
+          for (int u = 0; u < source.width; ++u) {
             if (!source.get(u, v)) nearest = std::min(nearest, (u - x) * (u - x) + (v - y) * (v - y));
           }
         }

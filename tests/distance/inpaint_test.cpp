@@ -155,7 +155,7 @@ TEST(Inpaint, EqualsTheDefinition) {
           // A hole, and now and then a scratch or specks.
           std::mt19937 random(++seed);
           mask.fill([&](int x, int y, int) {
-            const bool hole = std::abs(x - width / 3) < 3 && std::abs(y - height / 2) < 4;
+            const bool hole = std::abs(x - mask.width / 3) < 3 && std::abs(y - mask.height / 2) < 4;
             return hole || (seed % 3 == 0 && x + y == 6) || (seed % 3 == 1 && random() % 9 == 0) ? seed % 255 + 1 : 0;
           });
           measure(mask, distances);

@@ -56,7 +56,7 @@ template <class T>
 void plainMorph(bool dilates, const Image<T>& image, Region<T> region, const Mask& mask, Image<T>& out,
                 bool turned = false) {
   const auto take = [&](T a, T b) { return (dilates ? a > b : a < b) ? a : b; };
-  const auto [left, top, width, height] = region.place;
+  const int left = region.place.x, top = region.place.y, width = region.place.width, height = region.place.height;
   const T neutral = dilates ? std::numeric_limits<T>::lowest() : std::numeric_limits<T>::max();
   const T neutrals[] = {neutral, neutral, neutral, neutral};
   if ((region.border & 15) == kelBorderDefault) {

@@ -1,6 +1,7 @@
 #include <cfenv>
 #include <cmath>
 
+#include "core/floating_point_state.h"
 #include "kelcv.h"
 #include "support/image.h"
 
@@ -27,9 +28,7 @@ Place seen(const Lens& lens, float u, float v, bool buffer, bool floats) {
   return {dx * m + u, dy * m + v};
 }
 
-// Runs while the processor rounds toward zero, so nothing may be moved in or out.
-template <class T>
-[[gnu::noipa]] void plainUndistort(const Image<T>& src, Image<T>& out, const Lens& lens, bool buffer) {
+template <class T> void plainUndistort(const Image<T>& src, Image<T>& out, const Lens& lens, bool buffer) {
   constexpr bool floats = std::is_same_v<T, float>;
   for (int v = 0; v < src.height; ++v) {
     for (int u = 0; u < src.width; ++u) {
@@ -50,8 +49,8 @@ template <class T>
 template <class T, class Undistort> void check(Undistort undistort, int channels) {
   for (const KelSize size : {KelSize{1, 5}, {2, 2}, {3, 7}, {8, 6}, {37, 29}, {50, 31}}) {
     const float w = float(size.width), h = float(size.height);
-    for (const Lens& lens : {Lens{w, w, w / 2, h / 2, 0.3f, -0.2f}, Lens{-w, h, w / 3, h, -0.4f, 0.3f},
-                             Lens{1, 1, 0, 0, 0, 0}, Lens{NAN, 1, 0, 0, 1, 1}, Lens{0.01f, 1, 9, 3, 1e20f, 1e20f}}) {
+    for (Lens lens : {Lens{w, w, w / 2, h / 2, 0.3f, -0.2f}, Lens{-w, h, w / 3, h, -0.4f, 0.3f}, Lens{1, 1, 0, 0, 0, 0},
+                      Lens{NAN, 1, 0, 0, 1, 1}, Lens{0.01f, 1, 9, 3, 1e20f, 1e20f}}) {
       for (const bool buffer : {false, true}) {
         // What the lens never saw stays as it was.
         Image<T> src(size.width, size.height, channels, {.shift = size.width % 4}),
@@ -62,6 +61,7 @@ template <class T, class Undistort> void check(Undistort undistort, int channels
         ASSERT_EQ(keliUndistortGetSize(size, &bytes), kelOk);
         test::Buffer work(bytes, 1);
 
+        tieToFloatingPointState(lens);
         const int rounding = std::fegetround();
         std::fesetround(FE_TOWARDZERO);
         plainUndistort(src, expected, lens, buffer);

@@ -70,6 +70,7 @@ template <class Order> struct Symmetric {
     return order(Products<decltype(pair), decltype(p.weight)>{centre + 1, pair, p.weight});
   }
 };
+template <class Order> Symmetric(Order) -> Symmetric<Order>;  // clang 14 does not find it by itself
 template <class Order> inline constexpr bool isSymmetric = false;
 template <class Order> inline constexpr bool isSymmetric<Symmetric<Order>> = true;
 

@@ -83,11 +83,11 @@ template <int Channels, int Half, int Step> struct FloatSmoothing {
         return sum;
       });
     } else {
-      sumFloats<1>(NearLines<const float, Half>(rows), 0, kept.count(), out, [=, t2 = t[Half]](auto x) {
+      sumFloats<1>(NearLines<const float, Half>(rows), 0, kept.count(), out, [=, last = t[Half]](auto x) {
         if constexpr (Half == 1)
-          return t1 * x(1) + t0 * x();
+          return last * x(1) + t0 * x();
         else
-          return t2 * x(2) + (t1 * x(1) + t0 * x());
+          return last * x(2) + (t1 * x(1) + t0 * x());
       });
     }
   }

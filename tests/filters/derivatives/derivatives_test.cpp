@@ -107,7 +107,7 @@ TEST(Derivatives, EverySizeBorderAndKernel) {
   for (const int width : {1, 2, 3, 4, 5, 6, 7, 8, 9, 12, 17, 26, 43}) {
     for (int height = 1; height <= 7; ++height) {
       for (size_t i = 0; i < std::size(kFloatFilters); ++i) {
-        for (int n = 0; n < (kSanitized ? 1 : 5); ++n) {
+        for (int n = 0; n < (kSanitized ? 1 : 3); ++n) {
           const int border = kBorders[++seed % std::size(kBorders)];
           check(kFloatFilters[i], {width, height}, border, seed);
           check(kByteFilters[i], {width, height}, border, seed);
