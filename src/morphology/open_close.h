@@ -131,6 +131,7 @@ KelResult openOrCloseBits(BitRows<const uint8_t> source, BitRows<uint8_t> destin
   const auto second = load<BitMask>(load<KelMorphSpecL>(masks.second).bits);
   const auto [x, y] = second.anchor;
   Steps steps = connectedSteps(size, border, {x, y}, {second.size.width - 1 - x, second.size.height - 1 - y});
+  if (std::max(steps.size.width, steps.size.height) > INT32_MAX) return kelErrSizeTooLarge;
   if (source.rows.isShorterThan((steps.size.width + 7) / 8)) return kelErrStep;
   if ((steps.second & 15) == kelBorderMirror) return kelErrBorder;
   if (destination.offset < 0) return kelErrSize;

@@ -56,6 +56,7 @@ TEST(Sizes, ThatDontFitAreRefused) {
   EXPECT_EQ(kelErrSize, keliMorphGetBufferSize_L({9, 9}, {huge + 3, 1}, kelType8u, 1, &size));
   EXPECT_EQ(kelErrSizeTooLarge, keliMorphGetSpecSize_L({INT32_MAX - 2, 9}, {3, 3}, kelType8u, 1, &size));
   EXPECT_EQ(kelErrSizeTooLarge, keliErodeGetBufferSize_L({INT32_MAX, INT32_MAX}, {INT32_MAX, 3}, kelType32f, 4, &size));
+  EXPECT_EQ(kelErrSizeTooLarge, keliErodeGetBufferSize_L({9, 9}, {INT32_MAX, INT32_MAX}, kelType1u, 1, &size));
   EXPECT_EQ(-1, size);
   EXPECT_EQ(kelErrSizeTooLarge, keliMorphInit_L({huge, 1}, nullptr, {3, 3}, kelType8u, 1, nullptr));
 }
@@ -168,6 +169,11 @@ TEST(Refusals, ComeInOrder) {
                   return keliMorphGradient_32f_C3R_L(c.source, c.sourceStep, c.destination, c.step, {c.width, 1},
                                                      c.border, c.value, largeMasks, buffer.data());
                 });
+
+  // With sides in memory, the first step works on more than the region, and here on more than any step accepts.
+  uint8_t bits = 0;
+  EXPECT_EQ(kelErrSizeTooLarge, keliMorphOpen_1u_C1R_L(&bits, 1 << 28, 0, &bits, 1 << 28, 0, {INT32_MAX - 1, 1},
+                                                       kelBorderInMem, nullptr, largeMasks, buffer.data()));
 }
 
 TEST(Refusals, OfBordersAndModes) {
