@@ -23,9 +23,8 @@ Wide bitSpecSize(KelSizeL mask) { return 144 + 3 * Wide(roundUp(mask.width * mas
 
 // Callers keep buffers of these sizes, which are far more than the work takes. Small ones come from the number below,
 // which is never less than 272.
-int64_t bitWorkSize(int64_t width, KelSizeL mask) {
-  const __int128 size = __int128(roundUp(4 * (width + mask.width), 16)) * 2 * mask.height + 16;
-  return int64_t(std::clamp<__int128>(size, 272, INT64_MAX));
+Wide bitWorkSize(int64_t width, KelSizeL mask) {
+  return std::max<Wide>(Wide(roundUp(4 * (width + mask.width), 16)) * 2 * mask.height + 16, 272);
 }
 
 namespace {
@@ -40,13 +39,13 @@ int32_t smallWorkSize(int64_t roiWidth, KelSizeL mask) {
   return int32_t(16 * h + 64 + align(24 * h, 16) + align(w * h, 16) + larger);
 }
 
-int64_t reportedWorkSize(int64_t width, KelSizeL mask) {
-  return std::max<int64_t>(bitWorkSize(width, mask), smallWorkSize(width, mask));
+Wide reportedWorkSize(int64_t width, KelSizeL mask) {
+  return std::max<Wide>(bitWorkSize(width, mask), smallWorkSize(width, mask));
 }
 
 }  // namespace
 
-KelResult MorphBitBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, int64_t* pSize) {
+KelResult MorphBitBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, Wide* pSize) {
   for (const int64_t side : {roiSize.width, roiSize.height, maskSize.width, maskSize.height}) {
     if (side < 1 || side > INT32_MAX) return kelErrSize;
   }

@@ -25,10 +25,10 @@ void MorphBitSpecInit(const uint8_t* members, KelSizeL maskSize, KelPoint anchor
 Wide bitSpecSize(KelSizeL maskSize);
 
 // The memory for a record of the 64-bit interface and, in another place, for the work of an operation. It is a part of
-// all sizes that this interface reports, whatever the image type. INT64_MAX stands for more.
-KelResult MorphBitBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, int64_t* pSize);
+// all sizes that this interface reports, whatever the image type.
+KelResult MorphBitBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, Wide* pSize);
 
 // As many bytes of a work buffer an operation may use.
-int64_t bitWorkSize(int64_t width, KelSizeL maskSize);
+Wide bitWorkSize(int64_t width, KelSizeL maskSize);
 
 }  // namespace kel

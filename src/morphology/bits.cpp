@@ -185,7 +185,7 @@ void morphBlocks(const BorderedBits& source, BitRows<uint8_t> destination, const
   const int64_t pitch = start + (phase + width + right + 7) / 8 + kGap;
 
   // Half of the buffer is for the source rows, the other half for what a rectangle of the mask makes of them.
-  const int64_t half = (bitWorkSize(width, mask.size) - 32) / 32 * 16, most = half / pitch - below;
+  const int64_t half = int64_t(bitWorkSize(width, mask.size) - 32) / 32 * 16, most = half / pitch - below;
   uint8_t *const spreadRows = buffer, *const sourceRows = buffer + half;
 
   for (int64_t y = 0; y < height; y += most) {

@@ -99,8 +99,7 @@ KelResult morphGray(Rows<const T> src, Rows<T> dst, KelSize size, int border, co
 KelResult graySpecSize(KelSize roiSize, const void* mask, KelSize maskSize, int* pSpecSize) {
   if (!mask || !pSpecSize) return kelErrNullPtr;
   if (isEmpty(roiSize) || isEmpty(maskSize)) return kelErrSize;
-  const int64_t count = std::min<int64_t>(int64_t(maskSize.width) * maskSize.height, INT32_MAX);
-  return reportSize(int64_t(sizeof(KelMorphGraySpec)) + 4 * count, pSpecSize);
+  return reportSize(Wide(sizeof(KelMorphGraySpec)) + Wide(4) * maskSize.width * maskSize.height, pSpecSize);
 }
 
 template <class T, class Value>

@@ -65,7 +65,7 @@ void MorphSpecInit_L(const uint8_t* members, KelSizeL maskSize, KelMorphSpecL* s
 }
 
 KelResult MorphSpecSize_L(KelSizeL roiSize, KelSizeL maskSize, int64_t* pSize) {
-  int64_t bits;
+  Wide bits;
   if (const KelResult failed = MorphBitBufferSize_L(roiSize, maskSize, &bits)) return failed;
   return reportSize(recordSize(maskSize) + 160 + bits + Wide(sizeof(KelMorphSpecL)), pSize);
 }
@@ -102,10 +102,10 @@ KelResult keliErodeGetBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, KelDataK
   if (kel::isEmpty(roiSize) || kel::isEmpty(maskSize)) return kelErrSize;
   if (!kel::isMorphologyType(dataType)) return kelErrDataType;
   if (!kel::isChannelCount(numChannels)) return kelErrNumChannels;
-  int64_t bits;
+  kel::Wide bits;
   if (const KelResult failed = kel::MorphBitBufferSize_L(roiSize, maskSize, &bits)) return failed;
   const auto sizes = kel::MorphologyBorderGetSizeByType(roiSize, maskSize, dataType, numChannels);
-  return kel::reportSize(std::max<kel::Wide>(sizes.buffer, bits), pBufferSize);
+  return kel::reportSize(std::max(sizes.buffer, bits), pBufferSize);
 }
 KelResult keliDilateGetBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, KelDataKind dataType, int numChannels,
                                     int64_t* pBufferSize) {

@@ -29,10 +29,5 @@ inline KelResult reportSizes(Wide specSize, Wide bufferSize, int* pSpecSize, int
   *pBufferSize = int(bufferSize);
   return kelOk;
 }
-inline KelResult reportSize(Wide size, int64_t* pSize) {
-  if (size >= INT64_MAX) return kelErrSizeTooLarge;  // the largest number stands for all above it
-  *pSize = int64_t(size);
-  return kelOk;
-}
 
 }  // namespace kel
