@@ -50,15 +50,23 @@ TEST(GaussianSpec, ReportsItsSizes) {
   EXPECT_EQ(specSizeL, 2ll * INT32_MAX + 130);
 }
 
-// Weights from the definition, from the outermost to the centre.
-std::vector<double> plainKernel(int taps, double sigma) {
-  std::vector<double> kernel;
-  double sum = 0;
-  for (int d = taps / 2; d >= 0; --d) {
-    kernel.push_back(std::exp(-d * d / (2 * sigma * sigma)));
-    sum += d ? 2 * kernel.back() : 1;
+// exp(-d*d / (2*sigma*sigma)) for distances d from the outermost tap to the centre, divided by the sum of all taps.
+// Every bit is promised: the outermost weights are added first, and in large kernels, where half a square is not always
+// exact, most distances are scaled before they are squared.
+std::vector<float> plainKernel(int taps, float sigma) {
+  const int radius = taps / 2;
+  const float scale = 1 / (sigma * sigma);
+  std::vector<float> kernel;
+  float sum = 0;
+  for (int d = radius; d > 0; --d) {
+    const float x = float(d);
+    const bool scaledFirst = radius > 64 && d > radius % 8;
+    kernel.push_back(std::exp(scaledFirst ? -(x * scale) * (x / 2) : -(x * x / 2) * scale));
+    sum += 2 * kernel.back();
   }
-  for (double& weight : kernel) weight /= sum;
+  kernel.push_back(1);
+  const float reciprocal = 1 / (sum + 1);
+  for (float& weight : kernel) weight *= reciprocal;
   return kernel;
 }
 
@@ -79,10 +87,10 @@ TEST(GaussianSpec, HoldsItsKernelAtAnyAddress) {
   for (int shift = 0; shift < 64; ++shift) {
     for (const int taps : {3, 5, 129, 131, 203}) {
       const test::Buffer memory(2 * taps + 130, shift);
-      const float sigma = float(taps) / 6;
+      const float sigma = float(taps) / float(4 + shift % 5);
       const float* const weights = kernel(memory, taps, sigma);
-      const auto expected = plainKernel(taps, double(sigma));
-      for (size_t k = 0; k < expected.size(); ++k) ASSERT_NEAR(weights[k] / expected[k], 1, 2e-6) << taps << " " << k;
+      const auto expected = plainKernel(taps, sigma);
+      for (size_t k = 0; k < expected.size(); ++k) ASSERT_EQ(weights[k], expected[k]) << taps << " " << k;
     }
   }
   const test::Buffer memory(136);

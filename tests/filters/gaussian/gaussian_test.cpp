@@ -133,6 +133,8 @@ void check(KelDataKind type, int channels, FilterL<T> filterL, Filter<T> filter,
     if (cancelling) {
       image.randomize(uint32_t(run), 20000, 20006);
       for (T& value : values) value = T(value + 20000);
+    } else if (run % 10 == 3) {
+      image.fill([](int, int, int) { return -0.0f; });  // only some orders of addition keep the sign
     } else {
       image.randomize(uint32_t(run));
     }
