@@ -94,9 +94,9 @@ KELCV_API KelResult keliHoughProbLineGetSize_8u_C1R(KelSize roiSize, KelPointPol
 
 /* --- Corners, after Harris ---
 
-   Every pixel gets det - k * trace * trace of the matrix that the products of its derivatives form, summed over a
-   window of avgWndSize x avgWndSize pixels: above zero at corners, below on edges. Derivatives are Sobel 3x3 or
-   5x5, Scharr 3x3 or central differences. Borders are kelBorderReplicate, kelBorderMirror or kelBorderConst, with
+   Every pixel gets scale * (det - k * trace * trace) of the matrix that the products of its derivatives form, summed
+   over a window of avgWndSize x avgWndSize pixels: above zero at corners, below on edges. Derivatives are Sobel 3x3
+   or 5x5, Scharr 3x3 or central differences. Borders are kelBorderReplicate, kelBorderMirror or kelBorderConst, with
    any sides in memory, or kelBorderInMem. */
 
 KELCV_API KelResult keliHarrisCorner_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pDst, int dstStep,
@@ -137,7 +137,9 @@ enum {
 };
 
 /* Six floats for each pixel: the larger eigenvalue, the smaller one, x and y of the first one's vector and of the
-   second one's. All are 0 where the smaller one is less than about a thousandth of the larger one. */
+   second one's. All are 0 where the smaller one is next to nothing: below about 0.001, or on an edge along x or y
+   below a thousandth of the larger one. Vectors along x and y are always (0, 1) and (1, 0), in this order, even
+   where the image changes more along x. */
 KELCV_API KelResult keliEigenValsVecs_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pEigenVV, int eigStep,
                                                 KelSize roiSize, KelEigenKernelType kernType, int apertureSize,
                                                 int avgWindow, uint8_t* pBuffer);
@@ -210,7 +212,7 @@ typedef struct KelFastNCorner {
   int32_t x, y;
   int32_t cornerType;  /* 0 on bright ground, 1 on dark ground */
   int32_t orientation; /* the bin, or -1 */
-  float angle;         /* in degrees, or -1 */
+  float angle;         /* in degrees: 0 is to the left, 90 is below; or -1 */
   float score;         /* or -1 */
 } KelFastNCorner;
 

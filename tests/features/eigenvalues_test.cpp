@@ -148,11 +148,14 @@ TEST(Eigenvalues, PixelsWithoutTwoDirections) {
     const char* name;
     int (*pixel)(int x, int y);
     std::vector<float> vectors;  // of the pixel in the middle
+    bool isEven = true;          // the same in all directions
   };
   const Case cases[] = {
       {"flat", [](int, int) { return 9; }, {0, 0, 0, 0}},
       {"one slope", [](int x, int) { return 30 * x; }, {0, 0, 0, 0}},
-      {"dot", [](int x, int y) { return x == 3 && y == 3 ? 255 : 0; }, {0, 1, 1, 0}},  // the same in all directions
+      {"dot", [](int x, int y) { return x == 3 && y == 3 ? 255 : 0; }, {0, 1, 1, 0}},
+      // Callers may rely on the order of vectors along the axes, though here the steeper one is the second.
+      {"upright bar", [](int x, int y) { return x == 3 && y > 1 && y < 5 ? 255 : 0; }, {0, 1, 1, 0}, false},
   };
   for (const auto& c : cases) {
     Image<uint8_t> image(7, 7);
@@ -162,7 +165,7 @@ TEST(Eigenvalues, PixelsWithoutTwoDirections) {
     ASSERT_EQ(find(image.at(), image.step, uint8_t(0), out, r), kelOk);
     const bool isCorner = out.get(3, 3, 0) > 0;
     EXPECT_EQ(isCorner, c.vectors[1] == 1) << c.name;
-    EXPECT_EQ(out.get(3, 3, 0), out.get(3, 3, 1)) << c.name;
+    EXPECT_EQ(out.get(3, 3, 0) == out.get(3, 3, 1), c.isEven) << c.name;
     for (int i = 0; i < 4; ++i) EXPECT_EQ(out.get(3, 3, 2 + i), c.vectors[size_t(i)]) << c.name;
   }
 }
