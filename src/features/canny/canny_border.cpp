@@ -1,6 +1,6 @@
 // Edges of an image, by way of its Sobel or Scharr derivatives, which exist for two rows at a time.
 #include "core/numbers.h"
-#include "features/canny_edges.h"
+#include "features/canny/canny_edges.h"
 #include "filters/derivatives/derivative_rows.h"
 #include "kelcv/features.h"
 

@@ -1,7 +1,7 @@
 // Corners as a list instead of a map.
 #include "core/kernels/nonzero.h"
 #include "core/rows.h"
-#include "features/fast_spec.h"
+#include "features/corners/fast_spec.h"
 
 using namespace kel;
 

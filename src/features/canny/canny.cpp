@@ -1,6 +1,6 @@
 // Edges of an image whose derivatives the caller has.
 #include "core/check.h"
-#include "features/canny_edges.h"
+#include "features/canny/canny_edges.h"
 #include "kelcv/features.h"
 
 namespace kel {

@@ -2,7 +2,7 @@
 // followed from the last of them. The points of a segment take no further part.
 #include "core/numbers.h"
 #include "core/scratch.h"
-#include "features/hough_grid.h"
+#include "features/hough/hough_grid.h"
 #include "kelcv/features.h"
 
 // Made for a grid of lines, by the initialiser, at any address.

@@ -1,5 +1,5 @@
 // Features that are no corners because they lie on a line.
-#include "features/gradient_means.h"
+#include "features/corners/gradient_means.h"
 #include "kelcv/features.h"
 
 using namespace kel;

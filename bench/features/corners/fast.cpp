@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "features/fast_spec.h"
+#include "features/corners/fast_spec.h"
 #include "features/scene.h"
 
 using namespace kel::bench;

@@ -6,7 +6,7 @@
 #include "core/numbers.h"
 #include "core/scratch.h"
 #include "core/simd.h"
-#include "features/hough_grid.h"
+#include "features/hough/hough_grid.h"
 #include "kelcv/features.h"
 
 namespace kel {

@@ -1,4 +1,4 @@
-#include "features/canny_edges.h"
+#include "features/canny/canny_edges.h"
 
 #include <bit>
 

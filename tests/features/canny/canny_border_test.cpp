@@ -1,4 +1,4 @@
-#include "features/canny_reference.h"
+#include "features/canny/canny_reference.h"
 #include "kelcv/features.h"
 #include "support/border.h"
 

@@ -8,7 +8,7 @@
 
 #include "core/kernels/nonzero.h"
 #include "core/memory.h"
-#include "features/fast_spec.h"
+#include "features/corners/fast_spec.h"
 
 namespace kel {
 namespace {

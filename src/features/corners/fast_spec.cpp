@@ -1,4 +1,4 @@
-#include "features/fast_spec.h"
+#include "features/corners/fast_spec.h"
 
 #include <cstring>
 

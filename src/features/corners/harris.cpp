@@ -1,5 +1,5 @@
 // Corners after Harris.
-#include "features/gradient_means.h"
+#include "features/corners/gradient_means.h"
 #include "filters/derivatives/gradient_vectors.h"
 #include "kelcv/features.h"
 
