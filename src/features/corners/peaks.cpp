@@ -34,7 +34,8 @@ template <class V, class T> auto isPeak(Anywhere<const T>* const (&rows)[3], int
     most = largest(most, largest(largest(a, b), largest(c, d)));
     least = smallest(least, smallest(smallest(a, b), smallest(c, d)));
   }
-  return (magnitude(pixel) > threshold) & isEqual(pixel, pixel > 0 ? most : least);
+  const auto isHigh = magnitude(pixel) > threshold, isExtreme = isEqual(pixel, pixel > 0 ? most : least);
+  return isHigh & isExtreme;
 }
 
 template <class T>
