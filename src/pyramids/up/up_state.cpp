@@ -21,10 +21,8 @@ KelResult getSize(Size size, float rate, int kernelSize, Bytes* stateSize) {
   if (!stateSize) return kelErrNullPtr;
   constexpr bool isFloat = std::is_same_v<T, float>, isWide = sizeof(Bytes) == 8;
   const __int128 beyond = kernelSize - 1, width = size.width + beyond, height = size.height + beyond;
-  const __int128 bytes = (isFloat          ? 12
-                          : sizeof(T) == 1 ? 10
-                                           : 9) *
-                             Channels * width * height +
+  constexpr int perValue = isFloat ? 12 : sizeof(T) == 1 ? 10 : 9;
+  const __int128 bytes = perValue * Channels * width * height +
                          (isFloat ? 8 : 16) * Channels * std::max(width, height) + (isFloat ? 8 : 4) * kernelSize +
                          (isWide ? 320 : 304);
   if (bytes > std::numeric_limits<Bytes>::max()) return kelErrSizeTooLarge;
