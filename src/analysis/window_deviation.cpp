@@ -4,8 +4,8 @@
 // mixture of precisions, which decides how much of a small deviation survives the subtraction.
 #include <cmath>
 
-#include "core/kernels/blocks.h"
-#include "core/kernels/convert_scaled.h"
+#include "core/blocks.h"
+#include "core/convert_scaled.h"
 #include "core/rows.h"
 #include "core/simd.h"
 #include "core/square_root.h"

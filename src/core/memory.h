@@ -1,8 +1,7 @@
-// Zeroing, filling and copying, of ranges and of image regions.
+// Pixels filled and copied as bytes.
 //
-// The names follow the library's scheme, the order of the arguments is (source or value, destination,
-// count). memcpy and memset do the work wherever they can: they already choose the widest vectors
-// and, for very large ranges, the stores that pass the caches.
+// memcpy and memset do the work wherever they can: they already choose the widest vectors and, for very large
+// ranges, the stores that pass the caches.
 #pragma once
 
 #include <bit>
@@ -66,57 +65,17 @@ template <int Size> void fillPixels(const void* value, void* dst, int64_t count)
   }
 }
 
-// --- Ranges: kernels check nothing, the others their pointers and count ---
-
-inline void ZeroKernel_8u(void* dst, int64_t bytes) { std::memset(dst, 0, size_t(bytes)); }
-inline void CopyKernel_8u(const void* src, void* dst, int64_t bytes) { std::memcpy(dst, src, size_t(bytes)); }
-
 // For the rows of an image, whose ends lie anywhere: there memcpy can take half as long again.
 void CopyRowKernel_8u(const void* src, void* dst, int64_t bytes);
 
-KelResult Zero_8u(uint8_t* dst, int32_t n);
-KelResult Zero_16s(int16_t* dst, int32_t n);
-KelResult Zero_32f(float* dst, int32_t n);
-
-KelResult Copy_8u(const uint8_t* src, uint8_t* dst, int32_t n);
-KelResult Copy_32f(const float* src, float* dst, int32_t n);
-
-KelResult Set_8u(uint8_t value, uint8_t* dst, int32_t n);
-KelResult Set_32f(float value, float* dst, int32_t n);
-void Set_32s(int32_t value, int32_t* dst, int64_t n);
-void Set_64f(double value, double* dst, int64_t n);
-
-// --- Image regions: pointers, then the size are checked; any step works, negative ones too ---
-
-KelResult Set_8u_C1R(uint8_t value, uint8_t* dst, int32_t dstStep, KelSize size);
-KelResult Set_16u_C1R(uint16_t value, uint16_t* dst, int32_t dstStep, KelSize size);
-
-// Source and destination must not overlap.
-template <class T, int Channels>
-KelResult copyRegion(const T* src, int32_t srcStep, T* dst, int32_t dstStep, KelSize size);
-
-inline constexpr auto& Copy_8u_C1R = copyRegion<uint8_t, 1>;
-inline constexpr auto& Copy_8u_C3R = copyRegion<uint8_t, 3>;
-inline constexpr auto& Copy_16u_C1R = copyRegion<uint16_t, 1>;
-inline constexpr auto& Copy_16u_C3R = copyRegion<uint16_t, 3>;
-inline constexpr auto& Copy_16u_C4R = copyRegion<uint16_t, 4>;
-inline constexpr auto& Copy_32f_C1R = copyRegion<float, 1>;
-inline constexpr auto& Copy_32f_C3R = copyRegion<float, 3>;
-inline constexpr auto& Copy_32f_C4R = copyRegion<float, 4>;
-
-// Copies the first three channels of four; the destination keeps its own fourth.
-template <class T> KelResult copyThreeOfFour(const T* src, int32_t srcStep, T* dst, int32_t dstStep, KelSize size);
-
-inline constexpr auto& Copy_8u_AC4R = copyThreeOfFour<uint8_t>;
-inline constexpr auto& Copy_16u_AC4R = copyThreeOfFour<uint16_t>;
-inline constexpr auto& Copy_32f_AC4R = copyThreeOfFour<float>;
-
-// --- Single channels and masks of byte rows; n counts pixels ---
-
-void CopyToChannelKernel_8u_C4(const uint8_t* src, uint8_t* dst, int64_t n);    // dst[4i] = src[i]
-void CopyFromChannelKernel_8u_C4(const uint8_t* src, uint8_t* dst, int64_t n);  // dst[i] = src[4i]
-// What the mask does not select is not written, not even with its own value.
-void SetMaskedKernel_8u(uint8_t value, uint8_t* dst, int64_t n, const uint8_t* mask);
-void CopyMaskedKernel_8u(const uint8_t* src, uint8_t* dst, int64_t n, const uint8_t* mask);
+// Copies a region whose width counts elements. It must not overlap the destination.
+template <class T> void copyRows(std::type_identity_t<Rows<const T>> src, Rows<T> dst, int64_t width, int64_t height) {
+  const int64_t rowBytes = width * int64_t(sizeof(T));
+  if (src.step() == rowBytes && dst.step() == rowBytes) {  // without gaps it is one long row
+    std::memcpy(dst.first(), src.first(), size_t(rowBytes * height));
+  } else {
+    for (int64_t y = 0; y < height; ++y) CopyRowKernel_8u(src[y], dst[y], rowBytes);
+  }
+}
 
 }  // namespace kel

@@ -233,7 +233,7 @@ KelResult inpaint(Rows<const uint8_t> src, Rows<uint8_t> dst, KelSize size, cons
   if (state->missingCount != 0 && !buffer) return kelErrNullPtr;
   if (state->channels != Channels) return kelErrNumChannels;
 
-  for (int y = 0; y < size.height; ++y) CopyRowKernel_8u(src[y], dst[y], int64_t(size.width) * Channels);
+  copyRows(src, dst, int64_t(size.width) * Channels, size.height);
   if (state->missingCount == 0) return kelOk;
   const int64_t pixels = int64_t(state->box.width) * state->box.height;
   std::transform(state->kinds, state->kinds + pixels, state->pending, [](uint8_t kind) { return kind == kMissing; });

@@ -90,9 +90,7 @@ void layOut(KelInpaintState& state, int64_t missingCount) {
 
 void copyDistances(const KelInpaintState& state, Rows<const float> distances) {
   const KelRect box = state.box;
-  for (int64_t y = 0; y < box.height; ++y) {
-    CopyKernel_8u(distances[box.y + y] + box.x, state.distances + y * box.width, 4 * int64_t(box.width));
-  }
+  copyRows(distances.from(box.y, box.x), Rows<float>(state.distances, 4 * int64_t(box.width)), box.width, box.height);
 }
 
 // Near are those in a square around each missing pixel: first along the rows, then across them.

@@ -6,8 +6,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/kernels/nonzero.h"
 #include "core/memory.h"
+#include "core/nonzero.h"
 #include "features/corners/fast_spec.h"
 
 namespace kel {

@@ -1,5 +1,5 @@
 // Corners as a list instead of a map.
-#include "core/kernels/nonzero.h"
+#include "core/nonzero.h"
 #include "core/rows.h"
 #include "features/corners/fast_spec.h"
 

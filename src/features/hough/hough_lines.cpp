@@ -2,7 +2,7 @@
 // than their neighbours are found.
 //
 // Angle by angle: the votes of three neighbouring angles are all it takes to find the lines of the middle one.
-#include "core/kernels/nonzero.h"
+#include "core/nonzero.h"
 #include "core/numbers.h"
 #include "core/scratch.h"
 #include "core/simd.h"

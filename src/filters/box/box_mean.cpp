@@ -263,7 +263,8 @@ KelResult FilterBoxBorder_32f_C1R(const float* pSrc, int32_t srcStep, float* pDs
   const float value = border.kind == kelBorderConst ? *pBorderValue : 0;
 
   if (maskSize.width == 1 && maskSize.height == 1) {
-    return pSrc == pDst ? kelOk : Copy_32f_C1R(pSrc, srcStep, pDst, dstStep, roiSize);
+    if (pSrc != pDst) copyRows<float>({pSrc, srcStep}, {pDst, dstStep}, roiSize.width, roiSize.height);
+    return kelOk;
   }
   filterRegion({pSrc, srcStep}, {pDst, dstStep}, roiSize, {maskSize.width, maskSize.height}, border, &value, pBuffer);
   return kelOk;

@@ -3,7 +3,7 @@
 
 #include "core/channels.h"
 #include "core/check.h"
-#include "core/kernels/convert_scaled.h"
+#include "core/convert_scaled.h"
 #include "core/square_root.h"
 #include "kelcv/filters.h"
 

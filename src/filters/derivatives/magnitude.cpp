@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/kernels/convert_scaled.h"
+#include "core/convert_scaled.h"
 #include "core/rows.h"
 #include "core/simd.h"
 #include "core/square_root.h"

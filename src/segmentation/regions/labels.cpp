@@ -3,7 +3,6 @@
 #include <limits>
 
 #include "core/check.h"
-#include "core/threshold.h"
 #include "kelcv/segmentation.h"
 #include "segmentation/buffer_size.h"
 #include "segmentation/regions/flood_fill.h"
@@ -37,16 +36,16 @@ void labelRegions(Rows<T> markers, KelSize size, int minLabel, int maxLabel, Kel
   *number = regions;
 }
 
-// `thresholdAbove` is the one of the marker's type.
-template <class T, class ThresholdAbove>
+template <class T>
 KelResult labelInPlace(Rows<T> markers, KelSize size, int minLabel, int maxLabel, KelNormKind norm, int* number,
-                       void* buffer, ThresholdAbove thresholdAbove) {
+                       void* buffer) {
   if (!number || !buffer) return kelErrNullPtr;
   if (const KelResult failed = checkImages(size.width, size.height, markers)) return failed;
   if (const KelResult failed = checkLabels<T>(minLabel, maxLabel, norm)) return failed;
-  T* const first = markers.first();
-  const int32_t step = int32_t(markers.step());
-  thresholdAbove(first, step, first, step, size, 0, kUnlabelled<T>);
+  for (int y = 0; y < size.height; ++y) {
+    auto* const row = markers[y];
+    for (int64_t x = 0; x < size.width; ++x) row[x] = row[x] != 0 ? kUnlabelled<T> : T(0);
+  }
   labelRegions(markers, size, minLabel, maxLabel, norm, number, buffer);
   return kelOk;
 }
@@ -66,13 +65,11 @@ KelResult keliLabelMarkersGetBufferSize_8u32s_C1R(KelSize roiSize, int* pBufferS
 
 KelResult keliLabelMarkers_8u_C1IR(uint8_t* pMarker, int markerStep, KelSize roiSize, int minLabel, int maxLabel,
                                    KelNormKind norm, int* pNumber, uint8_t* pBuffer) {
-  return kel::labelInPlace<uint8_t>({pMarker, markerStep}, roiSize, minLabel, maxLabel, norm, pNumber, pBuffer,
-                                    kel::ThresholdAbove_8u_C1R);
+  return kel::labelInPlace<uint8_t>({pMarker, markerStep}, roiSize, minLabel, maxLabel, norm, pNumber, pBuffer);
 }
 KelResult keliLabelMarkers_16u_C1IR(uint16_t* pMarker, int markerStep, KelSize roiSize, int minLabel, int maxLabel,
                                     KelNormKind norm, int* pNumber, uint8_t* pBuffer) {
-  return kel::labelInPlace<uint16_t>({pMarker, markerStep}, roiSize, minLabel, maxLabel, norm, pNumber, pBuffer,
-                                     kel::ThresholdAbove_16u_C1R);
+  return kel::labelInPlace<uint16_t>({pMarker, markerStep}, roiSize, minLabel, maxLabel, norm, pNumber, pBuffer);
 }
 KelResult keliLabelMarkers_8u32s_C1R(const uint8_t* pSrc, int srcStep, int* pDst, int dstStep, KelSize roiSize,
                                      int minLabel, int maxLabel, KelNormKind norm, int* pNumber, uint8_t* pBuffer) {

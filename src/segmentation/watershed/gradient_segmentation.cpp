@@ -111,14 +111,13 @@ KelResult segmentGradient(Rows<const uint8_t> source, Rows<uint8_t> markers, Kel
   LevelQueues queues(scratch.take<int32_t>(pixels, 4));
   uint8_t* const labels = scratch.take<uint8_t>(pixels, 1);
   uint8_t* const colours = scratch.take<uint8_t>(pixels * Channels, 1);
-  copyRegion<uint8_t, Channels>(source.first(), int32_t(source.step()), colours, width * Channels, size);
+  copyRows(source, Rows(colours, width * Channels), width * Channels, size.height);
   std::memset(labels, kBarrier, size_t(pixels));
-  copyRegion<uint8_t, 1>(markers.from(1, 1).first(), int32_t(markers.step()), labels + width + 1, width,
-                         {width - 2, size.height - 2});
+  copyRows(markers.from(1, 1), Rows(labels + width + 1, width), width - 2, size.height - 2);
 
   const int touching = flags & kelSegmentBorder8 ? 8 : flags & kelSegmentBorder4 ? 4 : 0;
   const GradientFlood<Channels> flood{norm == kelNormInf ? 8 : 4, touching, Neighbours(width), colours, labels};
-  if (flood.run(size, queues)) copyRegion<uint8_t, 1>(labels, width, markers.first(), int32_t(markers.step()), size);
+  if (flood.run(size, queues)) copyRows({labels, width}, markers, width, size.height);
   return kelOk;
 }
 

@@ -1,7 +1,6 @@
 // Watershed by level: what is reached first is flooded first.
 #include <algorithm>
 
-#include "core/border/copy_border.h"
 #include "core/memory.h"
 #include "core/scratch.h"
 #include "segmentation/watershed/level_queues.h"
@@ -24,11 +23,11 @@ template <class Label> struct Land {
     next = scratch.take<int32_t>(places, 4);
     labels = scratch.take<Label>(places, alignof(Label));
     heights = scratch.take<uint8_t>(places, 1);
-    copyRegion<uint8_t, 1>(source.first(), int32_t(source.step()), heights + step + 1, step, size);
-    BorderCopy<Label, 1, KelSize>::constant(markers.first(), int32_t(markers.step()), size, labels,
-                                            step * int32_t(sizeof(Label)), {step, size.height + 2}, 1, 1,
-                                            kBorder<Label>);
+    copyRows(source, Rows(heights + step + 1, step), size.width, size.height);
+    std::fill_n(labels, places, kBorder<Label>);
+    copyRows(markers, inside(), size.width, size.height);
   }
+  Rows<Label> inside() const { return {labels + step + 1, step * int64_t(sizeof(Label))}; }  // without the frame
 };
 
 // Is there a neighbour like that?
@@ -107,8 +106,7 @@ void floodByLevel(Rows<const uint8_t> source, Rows<Label> markers, KelSize size,
   } else {
     corners ? flood<8, 0>(land, queues) : flood<4, 0>(land, queues);
   }
-  copyRegion<Label, 1>(land.labels + land.step + 1, land.step * int32_t(sizeof(Label)), markers.first(),
-                       int32_t(markers.step()), size);
+  copyRows(land.inside(), markers, size.width, size.height);
 }
 
 template void floodByLevel<uint8_t>(Rows<const uint8_t>, Rows<uint8_t>, KelSize, int, KelSegmentFlags, void*);

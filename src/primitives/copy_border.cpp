@@ -1,4 +1,4 @@
-#include "core/border/copy_border.h"
+#include "primitives/copy_border.h"
 
 #include "core/border/extend.h"
 
@@ -107,9 +107,7 @@ template struct BorderCopy<float, 4, KelSizeL>;
 KelResult Copy_8u_C1R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep, KelSizeL size) {
   if (!pSrc || !pDst) return kelErrNullPtr;
   if (isEmpty(size)) return kelErrSize;
-  const Rows<const uint8_t> from(pSrc, srcStep);
-  const Rows<uint8_t> to(pDst, dstStep);
-  for (int64_t y = 0; y < size.height; ++y) CopyRowKernel_8u(from[y], to[y], size.width);
+  copyRows<uint8_t>({pSrc, srcStep}, {pDst, dstStep}, size.width, size.height);
   return kelOk;
 }
 

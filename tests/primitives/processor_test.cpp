@@ -1,4 +1,4 @@
-#include "core/processor.h"
+#include "primitives/processor.h"
 
 #include <gtest/gtest.h>
 

@@ -1,9 +1,9 @@
 #include <cmath>
 
-#include "core/kernels/convert.h"
-#include "core/kernels/half_floats.h"
-#include "core/kernels/roots.h"
-#include "core/kernels/thresholds.h"
+#include "primitives/convert.h"
+#include "primitives/half_floats.h"
+#include "primitives/roots.h"
+#include "primitives/thresholds.h"
 #include "support.h"
 
 using namespace kel;

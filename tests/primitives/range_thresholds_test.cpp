@@ -1,4 +1,4 @@
-#include "core/kernels/range_thresholds.h"
+#include "primitives/range_thresholds.h"
 
 #include <vector>
 

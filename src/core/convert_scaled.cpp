@@ -1,10 +1,10 @@
-#include "core/kernels/convert_scaled.h"
+#include "core/convert_scaled.h"
 
 #include <algorithm>
 #include <limits>
 
+#include "core/blocks.h"
 #include "core/floating_point_state.h"
-#include "core/kernels/blocks.h"
 #include "core/rows.h"
 #include "core/simd.h"
 

@@ -8,13 +8,13 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/blocks.h"
 #include "core/floating_point_state.h"
-#include "core/kernels/blocks.h"
-#include "core/kernels/complex.h"
 #include "core/numbers.h"
 #include "core/rows.h"
 #include "core/simd.h"
 #include "core/square_root.h"
+#include "primitives/complex.h"
 
 namespace kel {
 

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <limits>
 
-#include "core/kernels/blocks.h"
+#include "core/blocks.h"
 #include "core/numbers.h"
 #include "core/rows.h"
 #include "core/simd.h"

@@ -1,4 +1,4 @@
-#include "core/kernels/roots.h"
+#include "primitives/roots.h"
 
 #include <complex>
 #include <vector>

@@ -8,8 +8,8 @@
 #include <cmath>
 #include <cstring>
 
-#include "core/kernels/complex.h"
 #include "core/rows.h"
+#include "primitives/complex.h"
 
 namespace kel {
 

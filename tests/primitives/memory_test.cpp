@@ -1,4 +1,4 @@
-#include "core/memory.h"
+#include "primitives/memory.h"
 
 #include "support/image.h"
 

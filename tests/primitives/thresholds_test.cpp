@@ -1,4 +1,4 @@
-#include "core/kernels/thresholds.h"
+#include "primitives/thresholds.h"
 
 #include "support/image.h"
 

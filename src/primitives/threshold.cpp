@@ -1,6 +1,6 @@
-#include "core/threshold.h"
+#include "primitives/threshold.h"
 
-#include "core/kernels/thresholds.h"
+#include "primitives/thresholds.h"
 
 namespace kel {
 namespace {

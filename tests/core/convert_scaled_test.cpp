@@ -1,4 +1,4 @@
-#include "core/kernels/convert_scaled.h"
+#include "core/convert_scaled.h"
 
 #include <xmmintrin.h>
 

@@ -1,4 +1,4 @@
-#include "core/kernels/ranges.h"
+#include "primitives/ranges.h"
 
 #include "support/image.h"
 

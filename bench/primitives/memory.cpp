@@ -1,9 +1,9 @@
 #include <cmath>
 #include <memory>
 
-#include "core/border/copy_border.h"
-#include "core/memory.h"
 #include "core/square_root.h"
+#include "primitives/copy_border.h"
+#include "primitives/memory.h"
 #include "support.h"
 
 using namespace kel;

@@ -5,9 +5,9 @@
 
 #include <cmath>
 
-#include "core/kernels/blocks.h"
-#include "core/kernels/complex.h"
-#include "core/kernels/thresholds.h"
+#include "core/blocks.h"
+#include "primitives/complex.h"
+#include "primitives/thresholds.h"
 
 namespace kel {
 

@@ -1,4 +1,4 @@
-#include "core/threshold.h"
+#include "primitives/threshold.h"
 
 #include "support/image.h"
 

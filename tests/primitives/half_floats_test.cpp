@@ -1,4 +1,4 @@
-#include "core/kernels/half_floats.h"
+#include "primitives/half_floats.h"
 
 #include <vector>
 

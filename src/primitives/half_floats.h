@@ -9,8 +9,8 @@
 #include <bit>
 #include <cmath>
 
-#include "core/kernels/blocks.h"
-#include "core/kernels/convert_scaled.h"
+#include "core/blocks.h"
+#include "core/convert_scaled.h"
 
 namespace kel {
 

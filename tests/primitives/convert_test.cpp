@@ -1,4 +1,4 @@
-#include "core/kernels/convert.h"
+#include "primitives/convert.h"
 
 #include <xmmintrin.h>
 
