@@ -1,6 +1,6 @@
 #!/bin/sh
 # The shared library exports what its headers declare, nothing but names out of the library's list,
-# and needs no C++ runtime.
+# calls its own functions and no one else's, and needs no C++ runtime.
 set -eu
 library=$1 headers=$2
 names=$(dirname "$0")/names.txt
@@ -20,6 +20,7 @@ comm -23 "$work/exported" "$work/names" >"$work/found" && complain 'exported, bu
 comm -23 "$work/exported" "$work/declared" >"$work/found" && complain 'exported, but not declared in a header:'
 comm -13 "$work/exported" "$work/declared" >"$work/found" && complain 'declared, but not exported:'
 { nm "$library" | grep -q ' [tT] DllMain$' || echo DllMain; } >"$work/found" && complain 'missing, though loaders look for it:'
+readelf -Wr "$library" | grep -o ' kel[A-Za-z0-9_]*' >"$work/found" && complain 'called through the dynamic linker:'
 readelf -d "$library" | grep 'NEEDED.*libstdc++' >"$work/found" && complain 'needs the C++ runtime:'
 [ -s "$work/exported" ] || { echo 'exports nothing' && fail=1; }
 exit $fail
