@@ -6,7 +6,15 @@
    its size. Calls on distinct memory may run on any threads at once.
 
    Names say what goes in and out: keliAdd_8u32f_C1IMR adds 8-bit pixels to a float image with one
-   channel (C1), in place (I), where a mask is set (M), on a region (R). */
+   channel. What follows the types:
+
+     C1 C3 C4   images with so many channels; C3C1: three in the source, one in the result
+     C3C        one channel out of three, that of the argument coi: 1, 2 or 3
+     I          in place: the image that is read is overwritten
+     M          only where a mask is not 0
+     R          on a region of an image
+     Sfs        results are multiplied by 2^-scaleFactor, then rounded and saturated
+     _L         sizes and steps of 64 bits, for images of 2 GiB and more */
 #ifndef KELCV_H
 #define KELCV_H
 

@@ -41,10 +41,10 @@ enum {
   kelErrThreshold = -19,         /* a threshold is negative */
   kelErrMaskSize = -33,          /* a mask size is not accepted */
   kelErrAnchor = -34,            /* an anchor lies outside its kernel */
-  kelErrNumChannels = -47,       /* a channel count is not supported (filters, morphology) */
+  kelErrNumChannels = -47,       /* a channel count is not supported (filters, masks of morphology, inpainting) */
   kelErrDivisorZero = -51,       /* the divisor of a separable filter is zero */
   kelErrChannelOfInterest = -52, /* the channel of interest is not 1, 2 or 3 */
-  kelErrChannels = -53,          /* a channel count is not supported (features, pyramids) */
+  kelErrChannels = -53,          /* the same (corners, pyramids, reconstruction, speckles) */
   kelErrMetric = -56,            /* a distance metric is not positive */
   kelErrDataType = -59,          /* an element type is not accepted */
   kelErrStepMultiple = -108,     /* a step is not a multiple of the element size */
@@ -69,7 +69,8 @@ enum {
 };
 
 /* How pixels outside a region are made (one kind), and on which sides they are read from memory
-   instead (any of the flags): kelBorderReplicate | kelBorderInMemTop. */
+   instead (any of the flags): kelBorderReplicate | kelBorderInMemTop. No function takes kelBorderWrap or
+   kelBorderMirrorEdge. */
 typedef int32_t KelBorderKind;
 enum {
   kelBorderReplicate = 1,  /* the nearest edge pixel: a a | a b c | c c */
@@ -89,7 +90,7 @@ enum {
 typedef int32_t KelMaskCode; /* a fixed square mask */
 enum { kelMask3x3 = 33, kelMask5x5 = 55 };
 
-typedef int32_t KelNormKind;
+typedef int32_t KelNormKind; /* not the KelGradientNorm below, which has a 2 of its own */
 enum {
   kelNormInf = 0, /* largest value; chessboard distance, 8 neighbours */
   kelNormL1 = 1,  /* sum of values; city-block distance, 4 neighbours */

@@ -1,0 +1,23 @@
+// Answers to the question how much memory a call needs.
+#pragma once
+
+#include <cstdint>
+#include <limits>
+
+#include "kelcv/types.h"
+
+namespace kel {
+
+// What images and masks of any size take does not always fit into 64 bits.
+using ByteCount = __int128;
+
+inline int64_t roundUp(int64_t n, int64_t multiple) { return (n + multiple - 1) / multiple * multiple; }
+
+// Answers a size query, but never with a size that has wrapped.
+template <class Size> KelResult reportSize(ByteCount bytes, Size* pSize) {
+  if (bytes > std::numeric_limits<Size>::max()) return kelErrSizeTooLarge;
+  *pSize = Size(bytes);
+  return kelOk;
+}
+
+}  // namespace kel
