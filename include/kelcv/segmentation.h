@@ -142,9 +142,9 @@ KELCV_API KelResult keliFloodFill_Grad8Con_32f_C3IR(float* pImage, int imageStep
                                                     const float* pNewVal, const float* pMinDelta,
                                                     const float* pMaxDelta, KelFillRegion* pRegion, uint8_t* pBuffer);
 
-/* Pixels that are at most minDelta below and maxDelta above the seed. In tiny images, and in others that are as full of
-   holes as a sieve, a fill may end early: it forgets the runs of pixels that it has not yet followed when they are a
-   quarter as many as the image has pixels. */
+/* Pixels that are at most minDelta below and maxDelta above the seed. The rectangle holds the seed, but in tiny images
+   and in those that are as full of holes as a sieve it may leave out other parts of the region. In an image of 4 to 7
+   pixels only the seed's row is filled. */
 KELCV_API KelResult keliFloodFill_Range4Con_8u_C1IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                                     uint8_t newVal, uint8_t minDelta, uint8_t maxDelta,
                                                     KelFillRegion* pRegion, uint8_t* pBuffer);
