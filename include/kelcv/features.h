@@ -56,7 +56,8 @@ KELCV_API KelResult keliHoughLine_8u32f_C1R(const uint8_t* pSrc, int srcStep, Ke
                                             int threshold, KelPointPolar* pLine, int maxLineCount, int32_t* pLineCount,
                                             uint8_t* pBuffer);
 
-/* The same for lines from dstRoi[0] to dstRoi[1]. Angles in that array that lie outside of 0 to pi are changed. */
+/* The same for lines from dstRoi[0] to dstRoi[1]. Angles in that array that lie outside of 0 to pi are changed. An
+   empty window gives kelErrEmptyRange, and a count of 0 is written. */
 KELCV_API KelResult keliHoughLine_Region_8u32f_C1R(const uint8_t* pSrc, int srcStep, KelSize roiSize,
                                                    KelPointPolar* pLine, KelPointPolar dstRoi[2], int maxLineCount,
                                                    int32_t* pLineCount, KelPointPolar delta, int threshold,
