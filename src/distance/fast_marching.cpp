@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/buffer_size.h"
 #include "core/check.h"
 #include "core/scratch.h"
 #include "core/simd.h"

@@ -8,15 +8,11 @@
 #include <cstring>
 
 #include "core/check.h"
+#include "core/element_types.h"
 #include "core/scratch.h"
 #include "pyramids/level_sizes.h"
 
 namespace kel {
-
-template <class T>
-inline constexpr KelDataKind kDataKind = sizeof(T) == 1   ? kelType8u
-                                         : sizeof(T) == 2 ? kelType16u
-                                                          : kelType32f;
 
 struct LayerState {
   KelSizeL size;  // of the largest image that it serves: the finer one of the two levels
@@ -71,8 +67,8 @@ template <class T, int Channels, class KernelTap>
 KelResult storeState(uint8_t* buffer, KelSizeL size, float rate, const KernelTap* kernel, int kernelSize,
                      void (*prepareTaps)(const KernelTap*, int, Tap<T>*)) {
   const KernelTap binomial[] = {1, 4, 6, 4, 1};
-  const LayerState record{size,         rate,     kernelSize,
-                          kDataKind<T>, Channels, std::equal(kernel, kernel + kernelSize, binomial, binomial + 5)};
+  const LayerState record{size,       rate,     kernelSize,
+                          kTypeOf<T>, Channels, std::equal(kernel, kernel + kernelSize, binomial, binomial + 5)};
   std::memcpy(buffer, &record, sizeof record);
   Scratch memory = memoryBehindRecord(buffer);
   prepareTaps(kernel, kernelSize, takeKernel<T>(memory, kernelSize));
@@ -91,7 +87,7 @@ KelResult checkLayer(Rows<const T> source, KelSizeL sourceSize, Rows<T> target, 
   if (source.splitsElements() || target.splitsElements()) return kelErrStepMultiple;
   const LayerState record = readState(state);
   if (!isPyramidRate(record.rate)) return kelErrBadArg;
-  if (record.dataType != kDataKind<T>) return kelErrDataType;
+  if (record.dataType != kTypeOf<T>) return kelErrDataType;
   if (record.channels != Channels) return kelErrChannels;
   const KelSizeL finer{std::max(sourceSize.width, targetSize.width), std::max(sourceSize.height, targetSize.height)};
   if (finer.width > record.size.width || finer.height > record.size.height) return kelErrSize;

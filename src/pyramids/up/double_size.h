@@ -1,6 +1,7 @@
 // Doubles an image with the kernel 1 4 6 4 1: new pixels are means of old ones by 1 6 1, and between these by 4 4.
 #pragma once
 
+#include "core/buffer_size.h"
 #include "core/rows.h"
 #include "core/scratch.h"
 

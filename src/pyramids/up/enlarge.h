@@ -7,6 +7,7 @@
 #include <cfloat>
 
 #include "core/border/extend.h"
+#include "core/buffer_size.h"
 #include "core/numbers.h"
 #include "core/scratch.h"
 #include "core/simd.h"
