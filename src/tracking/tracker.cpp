@@ -155,10 +155,13 @@ KelResult track(const KelPyramid* pPyr1, const KelPyramid* pPyr2, const Points& 
                 int maxSteps, float threshold, const KelOptFlowPyrLKState* state) {
   if (!pPyr1 || !pPyr2 || !state || !points.from || !points.to || !points.status || !points.error) return kelErrNullPtr;
   if (points.count < 1 || winSize < 1 || winSize != state->winSize) return kelErrSize;
-  if (maxLevel < 0 || maxSteps < 1 || threshold < 0) return kelErrBadArg;
+  if (maxLevel < 0 || maxLevel >= INT8_MAX || maxSteps < 1 || threshold < 0) return kelErrBadArg;
   if (state->dataType != kTypeOf<T>) return kelErrDataType;
 
   const KelPyramid first = *anywhere(pPyr1), second = *anywhere(pPyr2);
+  if (!first.images || !first.sizes || !first.rates || !first.steps || !second.images || !second.steps) {
+    return kelErrNullPtr;
+  }
   if (const KelResult failed = checkLevels<T>(first, first, maxLevel)) return failed;
   if (const KelResult failed = checkLevels<T>(second, first, maxLevel)) return failed;
   Tracker<T>(first, second, points, {maxSteps, threshold * threshold}, *state).run(maxLevel);
