@@ -1,7 +1,7 @@
 // Extrema in other shapes than callers of the library ask for.
 #pragma once
 
-#include "statistics/gather.h"
+#include "statistics/pixel_vectors.h"
 
 namespace kel {
 

@@ -6,7 +6,7 @@
 
 #include <type_traits>
 
-#include "statistics/gather.h"
+#include "statistics/pixel_vectors.h"
 
 namespace kel {
 
