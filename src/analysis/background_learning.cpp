@@ -156,11 +156,14 @@ struct Group {
     remaining += pruned - 1;
   }
 
-  // When nobody looks for a match any more: weights go on ageing while one of the four has components left.
+  // When nobody looks for a match any more: weights go on ageing while one of the four has components left. Those that
+  // are left out count for nothing in the total, and as it stays a little below 1, they grow with every frame.
   void finishWeights(int rank) {
     for (; rank < state.gaussInUse && signBits(remaining > 0); ++rank) putBack(rank, agedWeights(rank), Ints{});
     total = orOne(total);
-    for (rank = 0; rank < state.gaussInUse; ++rank) store(weights(rank), load<Floats>(weights(rank)) / total);
+    for (rank = 0; rank < state.gaussInUse; ++rank) {
+      store(weights(rank), minimum(load<Floats>(weights(rank)) / total, spread(1.0f)));
+    }
   }
 
   // The same where a group has one heavy component and the weights of all others have faded below the normal
