@@ -65,8 +65,11 @@ template <bool OnlyAtEnd> class Sums {
 template <int Channels, bool Masked, int RowsAtOnce, int Pixels, bool OnlyAtEnd = false>
 Moments addValues(const Region<float, Channels, Masked>& r, int64_t head = 0) {
   Sums<OnlyAtEnd> sums;
-  const int64_t count = addRegion<RowsAtOnce, Pixels>(r, sums, 0, head);
-  sums.empty();
+  int64_t count = 0;
+  forEachPart(r.size, [&](int64_t x, int64_t y, KelSize size) {
+    count += addRegion<RowsAtOnce, Pixels>(r.part(x, y, size), sums, 0, head);
+    sums.empty();
+  });
   return {double(count), sums.sum, sums.squares};
 }
 
@@ -112,9 +115,13 @@ struct Deviations {
 template <int Channels, bool Masked>
 double StdDevAroundMeanKernel_32f(const Region<float, Channels, Masked>& r, float mean) {
   constexpr int rowsAtOnce = Channels == 3 && !Masked ? 2 : 1;
-  Deviations deviations;
-  addRegion<rowsAtOnce, 8 / rowsAtOnce>(r, deviations, mean);
-  return sumOfFour(deviations.squares[0] + deviations.squares[1]);
+  double total = 0;
+  forEachPart(r.size, [&](int64_t x, int64_t y, KelSize size) {
+    Deviations deviations;
+    addRegion<rowsAtOnce, 8 / rowsAtOnce>(r.part(x, y, size), deviations, mean);
+    total += sumOfFour(deviations.squares[0] + deviations.squares[1]);
+  });
+  return total;
 }
 
 // --- Both results ---

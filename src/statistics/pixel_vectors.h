@@ -2,6 +2,8 @@
 // mask selects. Nothing beyond the pixels asked for is read.
 #pragma once
 
+#include <algorithm>
+
 #include "core/channels.h"
 
 namespace kel {
@@ -17,6 +19,19 @@ template <class V> int64_t sumOfLanes(V v) {
   int64_t sum = 0;
   for (size_t i = 0; i < sizeof(V) / sizeof(v[0]); ++i) sum += int64_t(v[i]);
   return sum;
+}
+
+// Calls use(x, y, size) for parts of a region, of a few million pixels at most. More of them are too much for lanes of
+// single precision, in which a sum of ones stops at 2^24. Rows narrower than that stay whole, and so do pairs of them.
+template <class Use> void forEachPart(KelSize size, Use use) {
+  constexpr int most = 1 << 22;
+  const int width = std::min(size.width, most), height = std::max(most / width & -2, 2);
+  for (int64_t y = 0; y < size.height; y += height) {
+    for (int64_t x = 0; x < size.width; x += width) {
+      use(x, y,
+          KelSize{int(std::min<int64_t>(width, size.width - x)), int(std::min<int64_t>(height, size.height - y))});
+    }
+  }
 }
 
 // Calls use(ignored, values...) for one vector after another of pixels begin to end of one or more rows.
