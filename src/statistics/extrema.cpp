@@ -8,13 +8,14 @@
 namespace kel {
 namespace {
 
-// The first row in which the mask selects a pixel, or the height if there is none.
-int64_t firstSelectedRow(Rows<const uint8_t> mask, KelSize size) {
+// The first pixel that the mask selects; below the region if there is none.
+KelPoint firstSelected(Rows<const uint8_t> mask, KelSize size) {
   // A row of zeros equals itself moved by one byte.
   const auto isZero = [&](const uint8_t* row) { return !row[0] && !std::memcmp(row, row + 1, size_t(size.width - 1)); };
-  int64_t y = 0;
-  while (y < size.height && isZero(mask[y])) ++y;
-  return y;
+  KelPoint first{0, 0};
+  while (first.y < size.height && isZero(mask[first.y])) ++first.y;
+  while (first.y < size.height && !mask[first.y][first.x]) ++first.x;
+  return first;
 }
 
 template <class T, int Channels, bool Masked>
@@ -25,8 +26,8 @@ KelResult extrema(const Region<T, Channels, Masked>& region, float* pMinVal, flo
   if (!wantsMin && !wantsMax) return Masked ? kelWarnNothingComputed : kelOk;
 
   const int64_t width = region.size.width, height = region.size.height;
-  const int64_t firstRow = Masked ? firstSelectedRow(region.mask, region.size) : 0;
-  if (firstRow == height) {
+  const KelPoint first = Masked ? firstSelected(region.mask, region.size) : KelPoint{0, 0};
+  if (first.y == height) {
     if (pMinVal) *pMinVal = 0;
     if (pMaxVal) *pMaxVal = 0;
     if (pMinIndex) *pMinIndex = {0, 0};
@@ -35,13 +36,17 @@ KelResult extrema(const Region<T, Channels, Masked>& region, float* pMinVal, flo
   }
 
   const Gather<T, Channels> gather(region.channel);
-  Extreme<T, false> smallest(firstRow);
-  Extreme<T, true> largest(firstRow);
+  Extreme<T, false> smallest(first.y);
+  Extreme<T, true> largest(first.y);
+  // Stands in for pixels that the mask ignores, since it changes nothing. Without a mask, what is ignored is the last
+  // pixel once more, which may as well count.
+  const Lanes<T> firstValue = spread(gather.one(region.image[first.y], first.x));
   const auto add = [&](Bytes ignored, Lanes<T> v) {
-    smallest.add(ignored, v);
-    largest.add(ignored, v);
+    const Lanes<T> counted = Masked ? select(ignored, firstValue, v) : v;
+    smallest.add(counted);
+    largest.add(counted);
   };
-  for (int64_t y = firstRow; y < height; ++y) {
+  for (int64_t y = first.y; y < height; ++y) {
     forEachVector<T, Channels, Masked>(gather, region.mask[y], 0, width, add, region.image[y]);
     smallest.endRow(y);
     largest.endRow(y);

@@ -11,7 +11,7 @@ void search(Rows<const T> image, KelSize size, Extremes (&... extremes)[Channels
   for (int64_t y = 0; y < size.height; ++y) {
     bool isFinal = true;
     for (int c = 0; c < Channels; ++c) {
-      const auto add = [&](Bytes ignored, Lanes<T> v) { (extremes[c].add(ignored, v), ...); };
+      const auto add = [&](Bytes, Lanes<T> v) { (extremes[c].add(v), ...); };
       forEachVector<T, Channels, false>(Gather<T, Channels>(c + 1), nullptr, 0, size.width, add, image[y]);
       (extremes[c].endRow(y), ...);
       isFinal &= (extremes[c].isFinal() && ...);

@@ -25,8 +25,7 @@ template <class T, bool Largest> class Extreme {
 
   explicit Extreme(int64_t firstRow = 0) : row(firstRow) {}
 
-  void add(Bytes ignored, Lanes<T> v) {
-    v = (Lanes<T>)(((Bytes)v & ~ignored) | ((Bytes)spread(kWorst) & ignored));
+  void add(Lanes<T> v) {
     best_[0] = better(v, best_[0]);
     std::swap(best_[0], best_[1]);  // by turns, so that no vector waits for the one before
   }

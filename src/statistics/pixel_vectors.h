@@ -35,7 +35,7 @@ template <class Use> void forEachPart(KelSize size, Use use) {
 }
 
 // Calls use(ignored, values...) for one vector after another of pixels begin to end of one or more rows.
-// What fills the last one up is ignored.
+// The last pixel fills up the last one, and is ignored there.
 template <class T, int Channels, bool Masked, class Use, class... Row>
 [[gnu::always_inline]] inline void forEachVector(const Gather<T, Channels>& gather, const uint8_t* mask, int64_t begin,
                                                  int64_t end, Use use, const Row*... rows) {
@@ -50,8 +50,8 @@ template <class T, int Channels, bool Masked, class Use, class... Row>
   uint8_t rest[lanes] = {};
   for (int64_t i = x; i < end; ++i) rest[i - x] = Masked ? mask[i] : 1;
   const auto gatherRest = [&](const auto* row) {
-    T values[lanes] = {};
-    for (int64_t i = x; i < end; ++i) values[i - x] = gather.one(row, i);
+    T values[lanes];
+    for (int i = 0; i < lanes; ++i) values[i] = gather.one(row, std::min(x + i, end - 1));
     return load<Lanes<T>>(values);
   };
   use(ignoredLanes<T>(rest, 0), gatherRest(rows)...);
