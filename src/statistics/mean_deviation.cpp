@@ -64,13 +64,17 @@ template <bool OnlyAtEnd> class Sums {
 };
 template <int Channels, bool Masked, int RowsAtOnce, int Pixels, bool OnlyAtEnd = false>
 Moments addValues(const Region<float, Channels, Masked>& r, int64_t head = 0) {
-  Sums<OnlyAtEnd> sums;
+  Sums<OnlyAtEnd> total;
   int64_t count = 0;
-  forEachPart(r.size, [&](int64_t x, int64_t y, KelSize size) {
-    count += addRegion<RowsAtOnce, Pixels>(r.part(x, y, size), sums, 0, head);
-    sums.empty();
-  });
-  return {double(count), sums.sum, sums.squares};
+  // Neither inlined nor adding to the total itself, so that the lanes keep their registers.
+  forEachPart(
+      r.size, [&](int64_t x, int64_t y, KelSize size) __attribute__((noinline)) {
+        Sums<OnlyAtEnd> sums = total;
+        count += addRegion<RowsAtOnce, Pixels>(r.part(x, y, size), sums, 0, head);
+        sums.empty();
+        total = sums;
+      });
+  return {double(count), total.sum, total.squares};
 }
 
 // Channels, whether masked; rows side by side, pixels of each in a step, whether emptied only at the end.
