@@ -62,18 +62,25 @@ template <bool OnlyAtEnd> class Sums {
  private:
   Floats values_{}, products_{};
 };
+
+// Adds a part of a region to the total and says how many pixels it counts. Not inlined and with sums of its own, so
+// that the lanes keep their registers.
+template <int RowsAtOnce, int Pixels, class Part, bool OnlyAtEnd>
+[[gnu::noinline]] int64_t addPart(const Part& part, int64_t head, Sums<OnlyAtEnd>& total) {
+  Sums<OnlyAtEnd> sums = total;
+  const int64_t count = addRegion<RowsAtOnce, Pixels>(part, sums, 0, head);
+  sums.empty();
+  total = sums;
+  return count;
+}
+
 template <int Channels, bool Masked, int RowsAtOnce, int Pixels, bool OnlyAtEnd = false>
 Moments addValues(const Region<float, Channels, Masked>& r, int64_t head = 0) {
   Sums<OnlyAtEnd> total;
   int64_t count = 0;
-  // Neither inlined nor adding to the total itself, so that the lanes keep their registers.
-  forEachPart(
-      r.size, [&](int64_t x, int64_t y, KelSize size) __attribute__((noinline)) {
-        Sums<OnlyAtEnd> sums = total;
-        count += addRegion<RowsAtOnce, Pixels>(r.part(x, y, size), sums, 0, head);
-        sums.empty();
-        total = sums;
-      });
+  forEachPart(r.size, [&](int64_t x, int64_t y, KelSize size) {
+    count += addPart<RowsAtOnce, Pixels>(r.part(x, y, size), head, total);
+  });
   return {double(count), total.sum, total.squares};
 }
 
