@@ -573,7 +573,7 @@ KELCV_API KelResult keliMorphGradient_1u_C1R_L(const uint8_t* pSrc, int64_t srcS
 
    The largest (dilation) or smallest (erosion) sum of a mask's value and the pixel under it, over the whole mask.
    Erosion adds too. To leave a place out, give it a value that never wins. Pixels beyond the region repeat its edge;
-   borderType must be kelBorderReplicate. No work buffer is needed. */
+   borderType must be kelBorderReplicate. No work buffer is needed, but a destination apart from the source. */
 
 /* A mask ready for use, for regions of up to the given size. It points into itself: don't move it. */
 typedef struct KelMorphGraySpec KelMorphGraySpec;
