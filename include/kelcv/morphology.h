@@ -210,7 +210,7 @@ KELCV_API KelResult keliErode_1u_C1R_L(const uint8_t* pSrc, int64_t srcStep, int
 
    Records and buffers come from the functions for the image's type. Borders are those of dilation and erosion, but
    gradients refuse kelBorderDefault. Sides in memory are for the first step; the second one makes them, with
-   kelBorderDefault if the border word has no kind. Opening and closing may write over their source. */
+   kelBorderDefault if the border word has no kind. Only opening and closing may write over their source. */
 
 /* A mask and the same mask turned, ready for use. It points into itself: don't move it. */
 typedef struct KelMorphAdvSpec KelMorphAdvSpec;

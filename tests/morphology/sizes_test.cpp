@@ -170,8 +170,11 @@ TEST(Refusals, ComeInOrder) {
                                                      c.border, c.value, largeMasks, buffer.data());
                 });
 
-  // With sides in memory, the first step works on more than the region, and here on more than any step accepts.
+  // Rows that are refused in the second step are refused before the first one writes.
   uint8_t bits = 0;
+  EXPECT_EQ(kelErrStep, keliMorphGradient_8u_C1R_L(&bits, INT32_MAX - 1, &bits + 1, INT32_MAX - 1, {INT32_MAX - 1, 1},
+                                                   kelBorderReplicate, nullptr, largeMasks, buffer.data()));
+  // With sides in memory, the first step works on more than the region, and here on more than any step accepts.
   EXPECT_EQ(kelErrSizeTooLarge, keliMorphOpen_1u_C1R_L(&bits, 1 << 28, 0, &bits, 1 << 28, 0, {INT32_MAX - 1, 1},
                                                        kelBorderInMem, nullptr, largeMasks, buffer.data()));
 }
@@ -214,6 +217,18 @@ TEST(Refusals, OfBordersAndModes) {
     EXPECT_EQ(kelErrMode, keliMorphSetMode_L(mode, largeMasks));
   }
   EXPECT_EQ(kelErrNullPtr, keliMorphSetMode(7, nullptr));
+
+  // What an opening or closing changes can't be told any more where it has written over the image.
+  for (const auto run : {keliMorphTophatBorder_8u_C1R, keliMorphBlackhatBorder_8u_C1R}) {
+    EXPECT_EQ(kelErrBorder, run(out, 3, out, 3, {3, 1}, 2, 0, masks, buffer.data()));
+    EXPECT_EQ(kelErrInPlace, run(out, 3, out, 3, {3, 1}, 1, 0, masks, buffer.data()));
+  }
+  for (const auto run : {keliMorphTophat_8u_C1R_L, keliMorphBlackhat_8u_C1R_L})
+    EXPECT_EQ(kelErrInPlace, run(out, 3, out, 3, {3, 1}, 1, nullptr, largeMasks, buffer.data()));
+  for (const auto run : {keliMorphTophatBorder_1u_C1R, keliMorphBlackhatBorder_1u_C1R})
+    EXPECT_EQ(kelErrInPlace, run(out, 3, 0, out, 3, 0, {3, 1}, 1, 0, masks, buffer.data()));
+  for (const auto run : {keliMorphTophat_1u_C1R_L, keliMorphBlackhat_1u_C1R_L})
+    EXPECT_EQ(kelErrInPlace, run(out, 3, 0, out, 3, 0, {3, 1}, 1, nullptr, largeMasks, buffer.data()));
 
   // Rows of 2^32 bytes must not pass for short ones.
   EXPECT_EQ(kelErrStep,
