@@ -92,7 +92,7 @@ template <class T, class Value> void check(const Exports<T, Value>& exports, con
   const Buffer record(specSize), buffer(bufferSize, c.seed % 2 ? int(c.seed % 64) : -1);
   auto* const spec = record.as<KelMorphAdvSpec>();
   ASSERT_EQ(kelOk, exports.init(c.size, c.mask.bytes.data(), c.mask.size, spec, buffer.data()));
-  ASSERT_EQ(kelOk, keliMorphSetMode(c.mode, spec));
+  for (const int mode : {5, c.mode}) ASSERT_EQ(kelOk, keliMorphSetMode(mode, spec));  // the last one counts
   Value borderValue;
   if constexpr (std::is_pointer_v<Value>)
     borderValue = value;
@@ -112,7 +112,7 @@ template <class T, class Value> void check(const Exports<T, Value>& exports, con
   const Buffer largeRecord(largeSpecSize), largeBuffer(largeBufferSize);
   auto* const largeSpec = largeRecord.as<KelMorphAdvSpecL>();
   ASSERT_EQ(kelOk, keliMorphInit_L(large, c.mask.bytes.data(), largeMask, exports.type, exports.channels, largeSpec));
-  ASSERT_EQ(kelOk, keliMorphSetMode_L(c.mode, largeSpec));
+  for (const int mode : {5, c.mode}) ASSERT_EQ(kelOk, keliMorphSetMode_L(mode, largeSpec));
   plain(c, true, image, place, value, expected);
   ASSERT_EQ(kelOk, exports.runLarge[c.operation](source, image.step, out.at(), out.step, large, c.border, value,
                                                  largeSpec, largeBuffer.data()));
