@@ -1,6 +1,7 @@
 // Memory that callers prepare, and what functions refuse.
 #include "kelcv.h"
 #include "morphology/flat_reference.h"
+#include "morphology/mask.h"
 
 namespace kel {
 namespace {
@@ -38,13 +39,47 @@ TEST(Sizes, AreWhatCallersKeep) {
   EXPECT_EQ(23360, size);
 }
 
+// With a high mask, twice the work buffer of an image of bits would have no room.
+TEST(Sizes, AreNoMoreThanNeededWhereTheUsualOnesDontFit) {
+  const KelSize size{1920, 3}, maskSize{1, 900};
+  const std::vector<uint8_t> members(900, 1);
+  int specSize, bufferSize;
+  ASSERT_EQ(kelOk, keliMorphAdvGetSize_1u_C1R(size, maskSize, &specSize, &bufferSize));
+  const Buffer record(specSize), buffer(bufferSize);
+  auto* const spec = record.as<KelMorphAdvSpec>();
+  ASSERT_EQ(kelOk, keliMorphAdvInit_1u_C1R(size, members.data(), maskSize, spec, buffer.data()));
+  uint8_t image[3][240] = {}, column[3][240] = {};
+  image[1][239] = column[0][239] = column[1][239] = column[2][239] = 128;
+  ASSERT_EQ(kelOk, keliMorphCloseBorder_1u_C1R(image[0], 240, 0, image[0], 240, 0, size, kelBorderReplicate, 0, spec,
+                                               buffer.data()));
+  EXPECT_EQ(0, std::memcmp(image, column, sizeof image));
+}
+
+TEST(Sizes, OfBuffersForImagesWithTheirBorders) {
+  const struct {
+    KelSize image, mask;
+    KelDataKind type;
+    int channels;
+    KelResult result;
+    uint32_t size;
+  } cases[] = {{{10, 1}, {3, 3}, kelType8u, 1, kelOk, 224},        {{64, 48}, {4, 4}, kelType16u, 3, kelOk, 3616},
+               {{10, 10}, {3, 3}, kelType32f, 1, kelOk, 480},      {{10, 0}, {3, 0}, kelType8u, 1, kelErrSize, 7},
+               {{10, 1}, {3, 0}, kelType8u, 2, kelErrMaskSize, 7}, {{10, 1}, {3, 3}, kelType1u, 2, kelErrChannels, 7},
+               {{10, 1}, {3, 3}, kelType1u, 1, kelErrDataType, 7}};
+  for (const auto& c : cases) {
+    uint32_t size = 7;
+    EXPECT_EQ(c.result, MorphBorderedBufferSize(c.image, c.mask, c.type, c.channels, &size));
+    EXPECT_EQ(c.size, size);
+  }
+}
+
 TEST(Sizes, ThatDontFitAreRefused) {
   int spec = -1, buffer = -1;
   EXPECT_EQ(kelErrSizeTooLarge, keliMorphologyBorderGetSize_32f_C4R({1 << 20, 1 << 20}, {999, 999}, &spec, &buffer));
   EXPECT_EQ(kelErrSizeTooLarge,
             keliMorphologyBorderGetSize_8u_C1R({INT32_MAX, INT32_MAX}, {INT32_MAX, 1}, &spec, &buffer));
   EXPECT_EQ(kelErrSizeTooLarge, keliMorphAdvGetSize_8u_C1R({46400, 46400}, {3, 3}, &spec, &buffer));
-  EXPECT_EQ(kelErrSizeTooLarge, keliMorphAdvGetSize_1u_C1R({46400, 46400}, {3, 3}, &spec, &buffer));
+  EXPECT_EQ(kelErrSizeTooLarge, keliMorphAdvGetSize_1u_C1R({140000, 140000}, {3, 3}, &spec, &buffer));
   EXPECT_EQ(-1, spec);
   EXPECT_EQ(-1, buffer);
 
