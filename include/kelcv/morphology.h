@@ -586,13 +586,17 @@ KELCV_API KelResult keliMorphGrayInit_32f_C1R(KelMorphGraySpec* pSpec, KelSize r
                                               KelSize maskSize, KelPoint anchor);
 
 KELCV_API KelResult keliGrayDilateBorder_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
-                                                KelSize roiSize, int borderType, const KelMorphGraySpec* pSpec);
+                                                KelSize roiSize, KelBorderKind borderType,
+                                                const KelMorphGraySpec* pSpec);
 KELCV_API KelResult keliGrayDilateBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep,
-                                                 KelSize roiSize, int borderType, const KelMorphGraySpec* pSpec);
+                                                 KelSize roiSize, KelBorderKind borderType,
+                                                 const KelMorphGraySpec* pSpec);
 KELCV_API KelResult keliGrayErodeBorder_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
-                                               KelSize roiSize, int borderType, const KelMorphGraySpec* pSpec);
+                                               KelSize roiSize, KelBorderKind borderType,
+                                               const KelMorphGraySpec* pSpec);
 KELCV_API KelResult keliGrayErodeBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep,
-                                                KelSize roiSize, int borderType, const KelMorphGraySpec* pSpec);
+                                                KelSize roiSize, KelBorderKind borderType,
+                                                const KelMorphGraySpec* pSpec);
 
 #ifdef __cplusplus
 }

@@ -65,7 +65,8 @@ template <Op op, class T, int Count, class Row, class Pixels, class Write>
 }
 
 template <Op op, class T>
-KelResult morphGray(Rows<const T> src, Rows<T> dst, KelSize size, int border, const KelMorphGraySpec* record) {
+KelResult morphGray(Rows<const T> src, Rows<T> dst, KelSize size, KelBorderKind border,
+                    const KelMorphGraySpec* record) {
   if (!record) return kelErrNullPtr;
   if (const KelResult failed = checkImages(size.width, size.height, src, dst)) return failed;
   if (border != kelBorderReplicate) return kelErrBadArg;
@@ -141,18 +142,18 @@ KelResult keliMorphGrayInit_32f_C1R(KelMorphGraySpec* pSpec, KelSize roiSize, co
 }
 
 KelResult keliGrayDilateBorder_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
-                                      int borderType, const KelMorphGraySpec* pSpec) {
+                                      KelBorderKind borderType, const KelMorphGraySpec* pSpec) {
   return kel::morphGray<Op::Dilate, uint8_t>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pSpec);
 }
 KelResult keliGrayDilateBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
-                                       int borderType, const KelMorphGraySpec* pSpec) {
+                                       KelBorderKind borderType, const KelMorphGraySpec* pSpec) {
   return kel::morphGray<Op::Dilate, float>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pSpec);
 }
 KelResult keliGrayErodeBorder_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
-                                     int borderType, const KelMorphGraySpec* pSpec) {
+                                     KelBorderKind borderType, const KelMorphGraySpec* pSpec) {
   return kel::morphGray<Op::Erode, uint8_t>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pSpec);
 }
 KelResult keliGrayErodeBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
-                                      int borderType, const KelMorphGraySpec* pSpec) {
+                                      KelBorderKind borderType, const KelMorphGraySpec* pSpec) {
   return kel::morphGray<Op::Erode, float>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pSpec);
 }
