@@ -18,7 +18,8 @@ KelResult layerUp(const T* src, int64_t srcStep, Size srcSize, T* dst, int64_t d
   Rows<const T> source(src, srcStep);
   const Rows<T> target(dst, dstStep);
   const KelSizeL from = widen(srcSize), to = widen(dstSize);
-  if (const KelResult failed = checkLayer<T, Channels>(source, from, target, to, state)) return failed;
+  if (const KelResult failed = checkLayer<T, Channels>(LayerDirection::up, source, from, target, to, state))
+    return failed;
   const LayerState record = readState(state);
   const KelSizeL least = smallestFinerSize(from, record.rate), most = largestFinerSize(from, record.rate);
   if (to.width < least.width || to.height < least.height || to.width > most.width || to.height > most.height)
