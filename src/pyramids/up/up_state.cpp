@@ -18,7 +18,7 @@ KelResult getSize(Size size, float rate, int kernelSize, Bytes* stateSize) {
   if (const KelResult failed = checkRequest(size, rate, kernelSize)) return failed;
   if (!stateSize) return kelErrNullPtr;
   constexpr bool isFloat = std::is_same_v<T, float>, isWide = sizeof(Bytes) == 8;
-  const __int128 beyond = kernelSize - 1, width = size.width + beyond, height = size.height + beyond;
+  const ByteCount beyond = kernelSize - 1, width = size.width + beyond, height = size.height + beyond;
   constexpr int perValue = isFloat ? 12 : sizeof(T) == 1 ? 10 : 9;
   const __int128 bytes = perValue * Channels * width * height +
                          (isFloat ? 8 : 16) * Channels * std::max(width, height) + (isFloat ? 8 : 4) * kernelSize +
