@@ -1,7 +1,4 @@
 // States for levels down: how large they are, and what they hold.
-#include <limits>
-
-#include "core/buffer_size.h"
 #include "core/numbers.h"
 #include "kelcv/pyramids.h"
 #include "pyramids/layer_state.h"
@@ -41,8 +38,7 @@ KelResult getSize(Size size, float rate, int kernelSize, Bytes* stateSize, Bytes
   if (!stateSize || !workSize) return kelErrNullPtr;
   if (isEmpty(size)) return kelErrSize;
   if (!isPyramidRate(rate) || !isKernelSize(kernelSize)) return kelErrBadArg;
-  const ByteCount bytes = stateBytes<T, Channels>(size, rate, kernelSize);
-  if (const KelResult failed = reportSize(bytes, stateSize)) return failed;
+  if (const KelResult failed = reportSize(stateBytes<T, Channels>(size, rate, kernelSize), stateSize)) return failed;
   // Nothing uses the work buffer any more, but its size is as fixed as the other.
   if (isSmaller(kernelSize, size)) *workSize = Bytes(sizeof(Size)) * std::max(size.width, size.height);
   return kelOk;
@@ -74,7 +70,7 @@ KelResult init(State** result, Size size, float rate, const KernelTap* kernel, i
   if (!isPyramidRate(rate) || !isKernelSize(kernelSize)) return kelErrBadArg;
 
   *result = reinterpret_cast<State*>(buffer);
-  return storeState<T, Channels>(buffer, widen(size), rate, kernel, kernelSize, prepareTaps<T>);
+  return storeState<T, Channels>(buffer, LayerDirection::down, widen(size), rate, kernel, kernelSize, prepareTaps<T>);
 }
 
 }  // namespace
