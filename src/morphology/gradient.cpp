@@ -1,4 +1,5 @@
 // The dilation of an image minus its erosion.
+#include "core/buffer_size.h"
 #include "core/check.h"
 #include "morphology/bits.h"
 #include "morphology/difference.h"

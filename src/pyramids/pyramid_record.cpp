@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/buffer_size.h"
 #include "core/scratch.h"
 #include "kelcv/pyramids.h"
 #include "pyramids/level_sizes.h"
