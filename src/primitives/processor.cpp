@@ -11,8 +11,7 @@
 namespace kel {
 namespace {
 
-struct Leaf {
-  uint32_t eax, ebx, ecx, edx;
+struct Leaf : ProcessorAnswer {
   explicit Leaf(uint32_t leaf, uint32_t subleaf = 0) { __cpuid_count(leaf, subleaf, eax, ebx, ecx, edx); }
 };
 
@@ -29,8 +28,7 @@ uint32_t savedRegisters() {
 struct Descriptors {
   uint8_t bytes[16] = {};
 
-  Descriptors() {
-    const Leaf leaf(2);
+  explicit Descriptors(const ProcessorAnswer& leaf) {
     if ((leaf.eax & 255) != 1) return;  // no descriptors, or more than one leaf of them
     const uint32_t words[4] = {leaf.eax & ~255u, leaf.ebx, leaf.ecx, leaf.edx};
     for (int i = 0; i < 16; ++i) {
@@ -153,16 +151,16 @@ int32_t kelGetMaxCacheSizeB(int32_t* sizeBytes) {
 int CpuIsDescriptorVendor() { return int32_t(Leaf(0).eax) >= 2 && (Leaf(2).eax & 255) == 1; }
 
 int32_t CacheDescriptorLookup(const CacheDescriptor* table) {
-  const Descriptors processor;
+  const Descriptors processor(Leaf(2));
   for (; table->descriptor != 0; ++table) {
     if (processor.has(table->descriptor & 255)) return table->result;
   }
   return -1;
 }
 
-int64_t CacheSizeFromDescriptors() {
-  if (!CpuIsDescriptorVendor()) return -1;
-  const Descriptors processor;
+int64_t CacheSizeFromDescriptors() { return CpuIsDescriptorVendor() ? CacheSizeFromDescriptors(Leaf(2)) : -1; }
+int64_t CacheSizeFromDescriptors(const ProcessorAnswer& answer) {
+  const Descriptors processor(answer);
   for (const CacheSize& size : cacheSizes) {
     for (const uint8_t descriptor : size.descriptors) {
       if (descriptor != 0 && processor.has(descriptor)) return size.bytes;

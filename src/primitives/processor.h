@@ -53,6 +53,12 @@ struct CacheDescriptor {
 int32_t CacheDescriptorLookup(const CacheDescriptor* table);  // the first entry that the processor names, or -1
 int64_t CacheSizeFromDescriptors();                           // the largest cache in bytes, or -1
 
+// The same for any processor that answers the question for its caches so.
+struct ProcessorAnswer {
+  uint32_t eax, ebx, ecx, edx;
+};
+int64_t CacheSizeFromDescriptors(const ProcessorAnswer& answer);
+
 // Sets the floating-point state to its default and returns the one before.
 uint32_t FpResetControl();
 // Fills the vector registers that a call may change with ones.

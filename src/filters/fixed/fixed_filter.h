@@ -7,6 +7,7 @@
 
 #include <algorithm>
 
+#include "core/buffer_size.h"
 #include "core/check.h"
 #include "core/memory.h"
 #include "core/rows.h"

@@ -1,6 +1,4 @@
 // States for levels up: how large they are, and what they hold.
-#include <limits>
-
 #include "core/numbers.h"
 #include "kelcv/pyramids.h"
 #include "pyramids/layer_state.h"
@@ -20,14 +18,12 @@ KelResult getSize(Size size, float rate, int kernelSize, Bytes* stateSize) {
   if (const KelResult failed = checkRequest(size, rate, kernelSize)) return failed;
   if (!stateSize) return kelErrNullPtr;
   constexpr bool isFloat = std::is_same_v<T, float>, isWide = sizeof(Bytes) == 8;
-  const __int128 beyond = kernelSize - 1, width = size.width + beyond, height = size.height + beyond;
+  const ByteCount beyond = kernelSize - 1, width = size.width + beyond, height = size.height + beyond;
   constexpr int perValue = isFloat ? 12 : sizeof(T) == 1 ? 10 : 9;
   const __int128 bytes = perValue * Channels * width * height +
                          (isFloat ? 8 : 16) * Channels * std::max(width, height) + (isFloat ? 8 : 4) * kernelSize +
                          (isWide ? 320 : 304);
-  if (bytes > std::numeric_limits<Bytes>::max()) return kelErrSizeTooLarge;
-  *stateSize = Bytes(bytes);
-  return kelOk;
+  return reportSize(bytes, stateSize);
 }
 
 template <class T> void prepareTaps(const float* kernel, int kernelSize, float* taps) {
@@ -55,7 +51,7 @@ KelResult init(State** result, Size size, float rate, const KernelTap* kernel, i
   if (!result || !kernel || !buffer) return kelErrNullPtr;
   if (mode != 2) return kelErrBadArg;
   *result = reinterpret_cast<State*>(buffer);
-  return storeState<T, Channels>(buffer, widen(size), rate, kernel, kernelSize, prepareTaps<T>);
+  return storeState<T, Channels>(buffer, LayerDirection::up, widen(size), rate, kernel, kernelSize, prepareTaps<T>);
 }
 
 }  // namespace

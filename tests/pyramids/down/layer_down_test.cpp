@@ -298,15 +298,17 @@ template <class M> void expectSmoothAndReduce(const M& member, double low, doubl
         ASSERT_TRUE(test::same(expected, result, std::is_same_v<T, float> && !isLarge ? 0.001 : 0))
             << size.width << " x " << size.height << ", " << taps << " taps, rate " << rate;
 
-        // In place, or overlapping in any other way, the result is the same.
+        // Over the beginning or the end of the source the result is the same.
         if (size.height != 17) continue;
-        Image<T> both(size.width, size.height, M::channels);
-        both.copyFrom(source);
-        ASSERT_EQ(member.run(both.at(), both.step, {size.width, size.height}, both.at(), both.step,
-                             {reduced.width, reduced.height}, state),
-                  kelOk);
-        result.fill([&](int x, int y, int c) { return both.get(x, y, c); });
-        ASSERT_TRUE(test::same(expected, result, std::is_same_v<T, float> && !isLarge ? 0.001 : 0)) << "in place";
+        for (const int top : {0, size.height - 1}) {
+          Image<T> both(size.width, top + size.height, M::channels);
+          both.fill([&](int x, int y, int c) { return source.get(x, y % size.height, c); });
+          ASSERT_EQ(member.run(both.at(), both.step, {size.width, size.height}, both.at(0, top), both.step,
+                               {reduced.width, reduced.height}, state),
+                    kelOk);
+          result.fill([&](int x, int y, int c) { return both.get(x, top + y, c); });
+          ASSERT_TRUE(test::same(expected, result, std::is_same_v<T, float> && !isLarge ? 0.001 : 0)) << "over it";
+        }
       }
     }
   }
@@ -319,6 +321,29 @@ TEST(LayerDown, ColouredWords) { expectSmoothAndReduce(k16u3, 0, 65535); }
 TEST(LayerDown, Floats) { expectSmoothAndReduce(k32f, -1000, 1000); }
 TEST(LayerDown, ColouredFloats) { expectSmoothAndReduce(k32f3, -1000, 1000); }
 TEST(LayerDown, FloatsWithWideSizes) { expectSmoothAndReduce(k32fL, -1000, 1000); }
+
+// A white pixel among black ones becomes far brighter than white, and stays that.
+TEST(LayerDown, SharpenedWhiteStaysWhite) {
+  const auto expectWhite = [](const auto& member, int white) {
+    using T = typename std::decay_t<decltype(member)>::Value;
+    Image<T> source(9, 9);
+    source.fill([=](int x, int y, int) { return x == 0 && y == 0 ? white : 0; });
+    for (const int16_t strength : {4, 40, 4000}) {
+      for (const float rate : {2.0f, 1.5f}) {
+        KelSize size;
+        keliGetPyramidDownROI({9, 9}, &size, rate);
+        const Image<T> result(size.width, size.height);
+        const test::Buffer buffer(member.stateSize({9, 9}, rate, 3));
+        auto* const state =
+            member.prepare({9, 9}, rate, {int16_t(-strength), int16_t(2 * strength + 1), int16_t(-strength)}, buffer);
+        ASSERT_EQ(member.reduce(source, result, state), kelOk);
+        EXPECT_EQ(result.get(0, 0), white) << strength << " at rate " << rate;
+      }
+    }
+  };
+  expectWhite(k8u, 255);
+  expectWhite(k16u, 65535);
+}
 
 // A rate just above 2 makes a long row a little shorter than half.
 TEST(LayerDown, StaysInsideOfShorterResults) {

@@ -1,6 +1,7 @@
 #include <vector>
 
 #include "kelcv.h"
+#include "pyramids/up/spread.h"
 #include "support/border.h"
 
 namespace kel {
@@ -145,6 +146,7 @@ template <class M> void expectEnlarged(const M& member, double low, double high)
     for (const KelSize size : {KelSize{1, 1}, {1, 5}, {2, 2}, {3, 1}, {4, 3}, {7, 4}, {9, 2}, {16, 6}, {33, 3}}) {
       Image<T> source(size.width, size.height, M::channels, {.gap = 3 * int(sizeof(T)), .shift = 1});
       source.randomize(uint32_t(size.width), low, high);
+      if (std::is_same_v<T, float> && size.width > 7) source.set(3, 0, 0, T(INFINITY));  // counts where it reaches
       for (const float rate : {2.0f, 1.01f, 1.5f, 3.3f, 10.0f}) {
         // These have a way of their own.
         if (rate == 2 && kernel.size() == 5 && kernel[0] == 1 && M::channels == 1 && sizeof(T) != 2) continue;
@@ -171,6 +173,17 @@ TEST(LayerUp, ColouredWords) { expectEnlarged(k16u3, 0, 65535); }
 TEST(LayerUp, Floats) { expectEnlarged(k32f, -1000, 1000); }
 TEST(LayerUp, ColouredFloats) { expectEnlarged(k32f3, -1000, 1000); }
 TEST(LayerUp, FloatsWithWideSizes) { expectEnlarged(k32fL, -1000, 1000); }
+
+// Floats hold no halves that far out, nor every pixel.
+TEST(LayerUp, FarPixelsStandWhereTheyBelong) {
+  const float taps[] = {0.5f, 0.25f};
+  const Spread<float, true> odd(18200001, 1.5f, taps, 1), even(18200002, 1.5f, taps, 1);
+  EXPECT_EQ(odd.first(), 27300001);
+  EXPECT_EQ(odd.last(), 27300002);
+  EXPECT_EQ(odd.weight(27300001), 0.375f);
+  EXPECT_EQ(even.first(), 27300002);
+  EXPECT_EQ(even.last(), 27300004);
+}
 
 TEST(LayerUp, KnownRows) {
   struct Case {
