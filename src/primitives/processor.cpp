@@ -1,7 +1,10 @@
 #include "primitives/processor.h"
 
 #include <cpuid.h>
+#include <unistd.h>
 #include <x86intrin.h>
+
+#include <algorithm>
 
 #include "core/floating_point_state.h"
 
@@ -132,6 +135,16 @@ uint64_t CpuReadOrderedTimestampBefore() {
   const uint64_t time = __rdtscp(&processor);
   Leaf(0);
   return time;
+}
+
+int32_t kelGetMaxCacheSizeB(int32_t* sizeBytes) {
+  // The C library has asked the processor once, at start-up: this is a look into its table. Asking the
+  // processor here would take microseconds on a virtual machine.
+  const long largest = std::max({sysconf(_SC_LEVEL4_CACHE_SIZE), sysconf(_SC_LEVEL3_CACHE_SIZE),
+                                 sysconf(_SC_LEVEL2_CACHE_SIZE), sysconf(_SC_LEVEL1_DCACHE_SIZE)});
+  if (largest <= 0) return -1;
+  *sizeBytes = int32_t(std::min<long>(largest, INT32_MAX));
+  return 0;
 }
 
 // Only processors of that maker answer leaf 2 with a count of 1: no need to know them by name.

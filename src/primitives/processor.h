@@ -41,6 +41,9 @@ uint64_t CpuReadTimestampBefore();
 uint64_t CpuReadOrderedTimestampAfter();
 uint64_t CpuReadOrderedTimestampBefore();
 
+// Writes the size of the largest cache in bytes and returns 0; on failure leaves the value alone.
+int32_t kelGetMaxCacheSizeB(int32_t* sizeBytes);
+
 // Processors of one maker describe their caches by bytes out of a published list, each with a meaning.
 int CpuIsDescriptorVendor();
 struct CacheDescriptor {
