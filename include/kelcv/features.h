@@ -56,7 +56,8 @@ KELCV_API KelResult keliHoughLine_8u32f_C1R(const uint8_t* pSrc, int srcStep, Ke
                                             int threshold, KelPointPolar* pLine, int maxLineCount, int32_t* pLineCount,
                                             uint8_t* pBuffer);
 
-/* The same for lines from dstRoi[0] to dstRoi[1]. Angles in that array that lie outside of 0 to pi are changed. */
+/* The same for lines from dstRoi[0] to dstRoi[1]. Angles in that array that lie outside of 0 to pi are changed. An
+   empty window gives kelErrEmptyRange, and a count of 0 is written. */
 KELCV_API KelResult keliHoughLine_Region_8u32f_C1R(const uint8_t* pSrc, int srcStep, KelSize roiSize,
                                                    KelPointPolar* pLine, KelPointPolar dstRoi[2], int maxLineCount,
                                                    int32_t* pLineCount, KelPointPolar delta, int threshold,
@@ -185,6 +186,7 @@ KELCV_API KelResult keliMinEigenValGetBufferSize_32f_C1R(KelSize roiSize, int ap
    threshold, or all darker. N is more than half of the circle, which has 8, 12, 16, 28, 40 or 52 pixels for a
    radius of 1, 2, 3, 5, 7 or 9. The usual choice is a radius of 3 with N = 9. */
 
+typedef int32_t KelFastNOption;
 enum {
   kelFastNOrientation = 1, /* tell the direction in which it is bright, as one of up to 64 bins */
   kelFastNNms = 2,         /* drop corners next to one with a higher score; needs kelFastNScore */
@@ -195,9 +197,9 @@ enum {
 /* What to look for, for any number of images of one size; it may be moved and copied. */
 typedef struct KelFastNSpec KelFastNSpec;
 
-KELCV_API KelResult keliFastNGetSize(KelSize srcSize, int circleRadius, int N, int orientationBins, int option,
-                                     KelDataKind dataType, int nChannel, int32_t* pSpecSize);
-KELCV_API KelResult keliFastNInit(KelSize srcSize, int circleRadius, int N, int orientationBins, int option,
+KELCV_API KelResult keliFastNGetSize(KelSize srcSize, int circleRadius, int N, int orientationBins,
+                                     KelFastNOption option, KelDataKind dataType, int nChannel, int32_t* pSpecSize);
+KELCV_API KelResult keliFastNInit(KelSize srcSize, int circleRadius, int N, int orientationBins, KelFastNOption option,
                                   float threshold, KelDataKind dataType, int nChannel, KelFastNSpec* pSpec);
 
 /* Draws a map of the corners in a region of an image, whose first pixel pSrc is: 0, or 0x40 for a corner on bright

@@ -9,6 +9,7 @@
 // All of it shows in the masks, so neither may be derived from the other.
 #include <algorithm>
 
+#include "core/buffer_size.h"
 #include "core/rows.h"
 #include "core/scratch.h"
 #include "core/simd.h"

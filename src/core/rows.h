@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <limits>
 #include <type_traits>
 
 #include "kelcv/types.h"
@@ -57,12 +56,5 @@ template <class T> class Rows {
 
 inline bool isEmpty(KelSize size) { return size.width < 1 || size.height < 1; }
 inline bool isEmpty(KelSizeL size) { return size.width < 1 || size.height < 1; }
-
-// Answers a size query, but never with a size that has wrapped. The exact one may exceed 64 bits.
-template <class Size> KelResult reportSize(__int128 bytes, Size* pSize) {
-  if (bytes > std::numeric_limits<Size>::max()) return kelErrSizeTooLarge;
-  *pSize = Size(bytes);
-  return kelOk;
-}
 
 }  // namespace kel

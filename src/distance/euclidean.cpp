@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cfloat>
 
+#include "core/buffer_size.h"
 #include "core/check.h"
 #include "core/scratch.h"
 #include "core/simd.h"

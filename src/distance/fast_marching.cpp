@@ -6,6 +6,7 @@
 #include <cfloat>
 #include <cmath>
 
+#include "core/buffer_size.h"
 #include "core/check.h"
 #include "core/scratch.h"
 #include "core/simd.h"

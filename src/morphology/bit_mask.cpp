@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/buffer_size.h"
 #include "core/scratch.h"
 #include "core/simd.h"
 
@@ -19,12 +20,12 @@ void MorphBitSpecInit(const uint8_t* members, KelSizeL maskSize, KelPoint anchor
   store(spec, BitMask{copy, maskSize, anchor, copies});
 }
 
-Wide bitSpecSize(KelSizeL mask) { return 144 + 3 * Wide(roundUp(mask.width * mask.height, 16)); }
+ByteCount bitSpecSize(KelSizeL mask) { return 144 + 3 * ByteCount(roundUp(mask.width * mask.height, 16)); }
 
 // Callers keep buffers of these sizes, which are far more than the work takes. Small ones come from the number below,
 // which is never less than 272.
-Wide bitWorkSize(int64_t width, KelSizeL mask) {
-  return std::max<Wide>(Wide(roundUp(4 * (width + mask.width), 16)) * 2 * mask.height + 16, 272);
+ByteCount bitWorkSize(int64_t width, KelSizeL mask) {
+  return std::max<ByteCount>(ByteCount(roundUp(4 * (width + mask.width), 16)) * 2 * mask.height + 16, 272);
 }
 
 namespace {
@@ -39,13 +40,13 @@ int32_t smallWorkSize(int64_t roiWidth, KelSizeL mask) {
   return int32_t(16 * h + 64 + align(24 * h, 16) + align(w * h, 16) + larger);
 }
 
-Wide reportedWorkSize(int64_t width, KelSizeL mask) {
-  return std::max<Wide>(bitWorkSize(width, mask), smallWorkSize(width, mask));
+ByteCount reportedWorkSize(int64_t width, KelSizeL mask) {
+  return std::max<ByteCount>(bitWorkSize(width, mask), smallWorkSize(width, mask));
 }
 
 }  // namespace
 
-KelResult MorphBitBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, Wide* pSize) {
+KelResult MorphBitBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, ByteCount* pSize) {
   for (const int64_t side : {roiSize.width, roiSize.height, maskSize.width, maskSize.height}) {
     if (side < 1 || side > INT32_MAX) return kelErrSize;
   }

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <limits>
 
+#include "core/buffer_size.h"
 #include "core/check.h"
 #include "core/numbers.h"
 #include "core/simd.h"
@@ -99,7 +100,7 @@ KelResult morphGray(Rows<const T> src, Rows<T> dst, KelSize size, int border, co
 KelResult graySpecSize(KelSize roiSize, const void* mask, KelSize maskSize, int* pSpecSize) {
   if (!mask || !pSpecSize) return kelErrNullPtr;
   if (isEmpty(roiSize) || isEmpty(maskSize)) return kelErrSize;
-  return reportSize(Wide(sizeof(KelMorphGraySpec)) + Wide(4) * maskSize.width * maskSize.height, pSpecSize);
+  return reportSize(ByteCount(sizeof(KelMorphGraySpec)) + ByteCount(4) * maskSize.width * maskSize.height, pSpecSize);
 }
 
 template <class T, class Value>

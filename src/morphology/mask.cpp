@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/buffer_size.h"
 #include "core/scratch.h"
 #include "core/simd.h"
 #include "morphology/bit_mask.h"
@@ -35,21 +36,22 @@ void MorphologyBorderSpecInit(const uint8_t* members, KelSizeL maskSize, KelMorp
 }
 
 // Callers keep records of these sizes, which are more than they need.
-static Wide recordSize(KelSizeL mask) { return (Wide(5) * (mask.width | 1) + 4) * (mask.height | 1); }
+static ByteCount recordSize(KelSizeL mask) { return (ByteCount(5) * (mask.width | 1) + 4) * (mask.height | 1); }
 
 MorphSizes MorphologyBorderGetSizeByType(KelSizeL roiSize, KelSizeL maskSize, KelDataKind type, int channels) {
-  const auto rounded = [](Wide bytes) { return (bytes + 31) / 32 * 32; };
-  const Wide width = roiSize.width, height = roiSize.height;
-  const Wide maskWidth = maskSize.width | 1, maskHeight = maskSize.height | 1;
+  const auto rounded = [](ByteCount bytes) { return (bytes + 31) / 32 * 32; };
+  const ByteCount width = roiSize.width, height = roiSize.height;
+  const ByteCount maskWidth = maskSize.width | 1, maskHeight = maskSize.height | 1;
   const int pixelSize = elementSize(type) * channels;
 
   // Room for one row of results for each row of the mask, and for the pixels around the largest part of the image that
   // looks beyond its edges. Callers keep buffers of this size, and the engine does with them.
-  const Wide rows = rounded(width * pixelSize) * maskHeight + rounded(maskWidth * pixelSize) + 16 * elementSize(type);
-  const Wide allPixels = (width + maskWidth - 1) * (height + maskHeight - 1);
-  const Wide edgePixels = std::max(3 * (maskHeight / 2) * (width + maskWidth - 1),  //
-                                   3 * (maskWidth / 2) * (height + maskHeight - 1));
-  const Wide pixels = maskWidth >= width || maskHeight >= height ? allPixels : edgePixels;
+  const ByteCount rows =
+      rounded(width * pixelSize) * maskHeight + rounded(maskWidth * pixelSize) + 16 * elementSize(type);
+  const ByteCount allPixels = (width + maskWidth - 1) * (height + maskHeight - 1);
+  const ByteCount edgePixels = std::max(3 * (maskHeight / 2) * (width + maskWidth - 1),  //
+                                        3 * (maskWidth / 2) * (height + maskHeight - 1));
+  const ByteCount pixels = maskWidth >= width || maskHeight >= height ? allPixels : edgePixels;
   return {recordSize(maskSize) + 136, rows + rounded(pixels * pixelSize) + 64};
 }
 
@@ -65,9 +67,9 @@ void MorphSpecInit_L(const uint8_t* members, KelSizeL maskSize, KelMorphSpecL* s
 }
 
 KelResult MorphSpecSize_L(KelSizeL roiSize, KelSizeL maskSize, int64_t* pSize) {
-  Wide bits;
+  ByteCount bits;
   if (const KelResult failed = MorphBitBufferSize_L(roiSize, maskSize, &bits)) return failed;
-  return reportSize(recordSize(maskSize) + 160 + bits + Wide(sizeof(KelMorphSpecL)), pSize);
+  return reportSize(recordSize(maskSize) + 160 + bits + ByteCount(sizeof(KelMorphSpecL)), pSize);
 }
 
 // --- Checks ---
@@ -102,7 +104,7 @@ KelResult keliErodeGetBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, KelDataK
   if (kel::isEmpty(roiSize) || kel::isEmpty(maskSize)) return kelErrSize;
   if (!kel::isMorphologyType(dataType)) return kelErrDataType;
   if (!kel::isChannelCount(numChannels)) return kelErrNumChannels;
-  kel::Wide bits;
+  kel::ByteCount bits;
   if (const KelResult failed = kel::MorphBitBufferSize_L(roiSize, maskSize, &bits)) return failed;
   const auto sizes = kel::MorphologyBorderGetSizeByType(roiSize, maskSize, dataType, numChannels);
   return kel::reportSize(std::max(sizes.buffer, bits), pBufferSize);

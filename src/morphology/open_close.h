@@ -1,6 +1,7 @@
 // Opening and closing: an erosion and a dilation, or the other way round.
 #pragma once
 
+#include "core/buffer_size.h"
 #include "core/check.h"
 #include "core/scratch.h"
 #include "morphology/bits.h"

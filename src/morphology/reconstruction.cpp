@@ -7,6 +7,7 @@
 #include <cmath>
 #include <limits>
 
+#include "core/buffer_size.h"
 #include "core/check.h"
 #include "core/scratch.h"
 #include "core/simd.h"

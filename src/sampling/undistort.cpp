@@ -1,4 +1,5 @@
 // Straightens what a lens has bent.
+#include "core/buffer_size.h"
 #include "core/check.h"
 #include "core/floating_point_state.h"
 #include "core/floats.h"

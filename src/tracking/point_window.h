@@ -13,6 +13,7 @@
 #include <cfloat>
 #include <cmath>
 
+#include "core/buffer_size.h"
 #include "core/scratch.h"
 #include "sampling/window_copy.h"
 #include "tracking/window_arithmetic.h"

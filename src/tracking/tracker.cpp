@@ -1,7 +1,9 @@
 // Follows points through two pyramids, as Lucas and Kanade do.
 //
 // Coarse levels come first, since a window finds nothing that is further away than it is wide.
+#include "core/buffer_size.h"
 #include "core/check.h"
+#include "core/element_types.h"
 #include "core/scratch.h"
 #include "filters/derivatives/derivatives.h"
 #include "kelcv/tracking.h"
@@ -18,10 +20,6 @@ struct __attribute__((packed)) KelOptFlowPyrLKState {
 
 namespace kel {
 namespace {
-
-template <class T> constexpr KelDataKind kTypeOf = kelType32f;
-template <> constexpr KelDataKind kTypeOf<uint8_t> = kelType8u;
-template <> constexpr KelDataKind kTypeOf<uint16_t> = kelType16u;
 
 struct Points {
   const KelPoint32f* from;

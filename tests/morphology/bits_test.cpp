@@ -152,7 +152,7 @@ TEST(Bits, SizesStayWhatTheyWere) {
   EXPECT_EQ(7, spec);
   EXPECT_EQ(7, buffer);
 
-  Wide size = 7;
+  ByteCount size = 7;
   EXPECT_EQ(kelErrSize, MorphBitBufferSize_L({8, 8}, {(int64_t(1) << 32) + 3, 3}, &size));
   EXPECT_EQ(7, int(size));
   EXPECT_EQ(kelOk, MorphBitBufferSize_L({64, 64}, {3, 3}, &size));

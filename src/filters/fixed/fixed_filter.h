@@ -7,6 +7,7 @@
 
 #include <algorithm>
 
+#include "core/buffer_size.h"
 #include "core/rows.h"
 #include "core/scratch.h"
 #include "core/simd.h"

@@ -6,6 +6,7 @@
 #include <type_traits>
 
 #include "core/border.h"
+#include "core/buffer_size.h"
 #include "core/scratch.h"
 #include "filters/gaussian/gaussian_spec.h"
 #include "filters/pipeline/ordered_sums.h"
@@ -184,7 +185,7 @@ template <int Channels, class T>
 KelResult filterGaussian(Rows<const T> src, Rows<T> dst, KelSizeL size, KelBorderKind border, const T* borderValue,
                          const KelGaussianSpec* pSpec, uint8_t* buffer) {
   if (!src || !dst || !buffer || !pSpec) return kelErrNullPtr;
-  const __int128 rowBytes = __int128(size.width) * Channels * int(sizeof(T));  // the size itself comes next
+  const ByteCount rowBytes = ByteCount(size.width) * Channels * int(sizeof(T));  // the size itself comes next
   if (src.step() < rowBytes || dst.step() < rowBytes) return kelErrStep;
   if (isEmpty(size)) return kelErrSize;
   if (src.splitsElements() || dst.splitsElements()) return kelErrStepMultiple;

@@ -1,4 +1,5 @@
 // States for levels down: how large they are, and what they hold.
+#include "core/buffer_size.h"
 #include "core/numbers.h"
 #include "kelcv/pyramids.h"
 #include "pyramids/layer_state.h"
@@ -11,25 +12,25 @@ template <class Size> bool isSmaller(int kernelSize, Size size) {
 }
 
 // Callers allocate by these numbers, so they are fixed. With large images they outgrow 64 bits.
-template <class T, int Channels, class Size> __int128 stateBytes(Size size, float rate, int kernelSize) {
-  using Bytes = __int128;
+template <class T, int Channels, class Size> ByteCount stateBytes(Size size, float rate, int kernelSize) {
   constexpr bool isFloat = std::is_same_v<T, float>, isWide = sizeof(size.width) == 8;
-  const Bytes taps = kernelSize, half = taps / 2;
+  const ByteCount taps = kernelSize, half = taps / 2;
   const int64_t width = size.width, height = size.height;
-  const Bytes pixelSize = sizeof(T) * Channels;
-  const auto roundedUp = [](Bytes n, int multiple) { return (n + multiple - 1) / multiple * multiple; };
+  const ByteCount pixelSize = sizeof(T) * Channels;
+  const auto roundedUp = [](ByteCount n, int multiple) { return (n + multiple - 1) / multiple * multiple; };
 
   if (isSmaller(kernelSize, size)) {
-    const Bytes values = Channels * std::max<Bytes>(2 * taps, width), rows = std::max<Bytes>(2 * taps, height);
-    const Bytes rowLength = roundedUp(values, 4);
-    const Bytes smoothed = sizeof(T) == 1 ? 2 * roundedUp(values, 8) * rows : 4 * rowLength * rows;
+    const ByteCount values = Channels * std::max<ByteCount>(2 * taps, width),
+                    rows = std::max<ByteCount>(2 * taps, height);
+    const ByteCount rowLength = roundedUp(values, 4);
+    const ByteCount smoothed = sizeof(T) == 1 ? 2 * roundedUp(values, 8) * rows : 4 * rowLength * rows;
     return taps * (2 * pixelSize * (taps + half - 1) + 4 * rowLength + (isFloat ? 128 : 130)) + smoothed +
            4 * std::max(rowLength, rows) + (isFloat ? 112 * half + 4 * taps + 424 : 96 * half + 408) +
            int64_t(sizeof(Size)) * countLevels(widen(size), rate, INT32_MAX) + (isWide ? 16 : 0);
   }
-  const Bytes rowLength = roundedUp(Bytes(Channels) * width, isFloat ? 4 : 8);
+  const ByteCount rowLength = roundedUp(ByteCount(Channels) * width, isFloat ? 4 : 8);
   return taps * (2 * pixelSize * (taps + half) + 4 * rowLength + 72) + (isFloat ? 4 : 2) * taps +
-         4 * (Channels * std::max<Bytes>(rowLength, height) + (rowLength + taps) * (height + taps)) + 272 +
+         4 * (Channels * std::max<ByteCount>(rowLength, height) + (rowLength + taps) * (height + taps)) + 272 +
          (isWide ? 8 : 0);
 }
 

@@ -8,6 +8,7 @@
 #include <algorithm>
 
 #include "core/border.h"
+#include "core/buffer_size.h"
 #include "core/memory.h"
 #include "core/rows.h"
 #include "core/scratch.h"

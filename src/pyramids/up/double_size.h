@@ -4,6 +4,7 @@
 #include <array>
 
 #include "core/border/extend.h"
+#include "core/buffer_size.h"
 #include "pyramids/up/doubling_taps.h"
 
 namespace kel {

@@ -1,4 +1,5 @@
 // States for levels up: how large they are, and what they hold.
+#include "core/buffer_size.h"
 #include "core/numbers.h"
 #include "kelcv/pyramids.h"
 #include "pyramids/layer_state.h"
@@ -18,11 +19,11 @@ KelResult getSize(Size size, float rate, int kernelSize, Bytes* stateSize) {
   if (const KelResult failed = checkRequest(size, rate, kernelSize)) return failed;
   if (!stateSize) return kelErrNullPtr;
   constexpr bool isFloat = std::is_same_v<T, float>, isWide = sizeof(Bytes) == 8;
-  const __int128 beyond = kernelSize - 1, width = size.width + beyond, height = size.height + beyond;
+  const ByteCount beyond = kernelSize - 1, width = size.width + beyond, height = size.height + beyond;
   constexpr int perValue = isFloat ? 12 : sizeof(T) == 1 ? 10 : 9;
-  const __int128 bytes = perValue * Channels * width * height +
-                         (isFloat ? 8 : 16) * Channels * std::max(width, height) + (isFloat ? 8 : 4) * kernelSize +
-                         (isWide ? 320 : 304);
+  const ByteCount bytes = perValue * Channels * width * height +
+                          (isFloat ? 8 : 16) * Channels * std::max(width, height) + (isFloat ? 8 : 4) * kernelSize +
+                          (isWide ? 320 : 304);
   return reportSize(bytes, stateSize);
 }
 

@@ -2,6 +2,7 @@
 
 #include "kelcv/features.h"
 #include "support/image.h"
+#include "support/traps.h"
 
 namespace kel {
 namespace {
@@ -298,11 +299,12 @@ TEST(Fast, ListOfCorners) {
   });
   scores.randomize(1);
   for (const int options : {4, 5, 0x24, 0x27}) {
-    const Spec spec{{100, 100}, 3, 9, options, 10, 8};
     const bool oriented = options & kelFastNOrientation, scored = options & kelFastNScore;
+    const Spec spec{{100, 100}, 3, 9, options, 10, oriented ? 8 : 0};
     for (const int most : {0, 10, 100}) {
       const Buffer list(most * int64_t(sizeof(KelFastNCorner)));
       int32_t count = 0;
+      const test::Traps traps;
       ASSERT_EQ(keliFastN2DToVec_8u(map.at(), map.step, scored ? scores.at() : nullptr, scores.step,
                                     list.as<KelFastNCorner>(), {37, 3}, most, &count, spec.get()),
                 kelOk);

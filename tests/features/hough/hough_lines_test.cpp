@@ -140,6 +140,11 @@ TEST(HoughLines, ManySmallCells) {
   const Window all{{-1000, 0}, {1000, 3.1415901f}};
   compare(image, {0.001f, 0.1f}, 1, 100000, nullptr);
   compare(image, {0.001f, 0.1f}, 1, 100000, &all);
+
+  Image<uint8_t> small(8, 8);  // distances in 1024ths of a cell exceed 32 bits
+  small.randomize(2, 0, 1);
+  compare(small, {5e-6f, 0.5f}, 1, 100, nullptr);
+  compare(small, {5e-6f, 0.5f}, 1, 100, &all);
 }
 
 TEST(HoughLines, FindsADrawnLineFirst) {
@@ -178,7 +183,6 @@ TEST(HoughLines, ChecksAndSizes) {
       {.expected = kelErrSizeTooLarge, .size = {30000, 30000}},
       {.expected = kelErrSizeTooLarge, .delta = {1e-30f, 1}},
       {.expected = kelErrSizeTooLarge, .delta = {1, 1e-30f}},
-      {.expected = kelErrSizeTooLarge, .delta = {5e-6f, 1}},  // fits the buffer, but not the arithmetic
       {.expected = kelOk, .delta = {16, std::nextafter(3.14159f, 0.0f)}},
   };
   for (const auto& c : calls) {
