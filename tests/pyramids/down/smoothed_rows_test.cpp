@@ -28,10 +28,10 @@ std::vector<Out> smooth(const Sums& sums, int kernelSize, const test::Image<T>& 
 }
 
 // A part of an image with its neighbours in memory is smoothed as in the whole image.
-template <class Out, class Sums> void expectSameInParts(const Sums& sums, int kernelSize) {
+template <class Out, class Sums> void expectSameInParts(const Sums& sums, int kernelSize, uint32_t seed = 1) {
   using T = typename Sums::Value;
   test::Image<T> image(kWidth, 30, Sums::channels);
-  image.randomize(1, 0, 255);
+  image.randomize(seed, 0, 255);
   constexpr int top = 8, bottom = 20;
   const auto part = [&](KelBorderKind border) {
     return smooth<Out>(sums, kernelSize, image, top, bottom, border, top, bottom);
@@ -52,7 +52,8 @@ TEST(SmoothedRows, ReadRowsBeyondAPart) {
   expectSameInParts<int32_t>(IntegerSmoothing<uint16_t, 3, 0>{taps, 3, {kWidth, 3, 1}}, 7);
   expectSameInParts<uint8_t>(ByteHalving<int16_t>{taps, {kWidth, 1, 2}}, 5);
   expectSameInParts<float>(FloatSmoothing<1, 2, 1>{floatTaps, 2, {kWidth, 1, 1}}, 5);
-  expectSameInParts<float>(FloatSmoothing<3, 2, 1>{floatTaps, 2, {kWidth, 3, 1}}, 5);
+  for (uint32_t seed = 1; seed < 30; ++seed)  // here only mirrored rows have another last bit, now and then
+    expectSameInParts<float>(FloatSmoothing<3, 2, 1>{floatTaps, 2, {kWidth, 3, 1}}, 5, seed);
 }
 
 }  // namespace
