@@ -1,9 +1,9 @@
 #include <array>
-#include <cfenv>
 #include <cmath>
 
 #include "statistics/extrema_searches.h"
 #include "statistics/form.h"
+#include "support/traps.h"
 
 namespace kel {
 namespace {
@@ -39,14 +39,16 @@ template <class F, class T> void compare(F f, const Image<T>& image, const Image
   for (int wanted = 0; wanted < 16; ++wanted) {
     float values[2] = {-1, -1};
     KelPoint places[2] = {{-2, -2}, {-2, -2}};
-    std::feclearexcept(FE_INVALID);
-    const KelResult result =
-        Form<F>::call(f, image, mask, channel, wanted & 1 ? &values[0] : nullptr, wanted & 2 ? &values[1] : nullptr,
-                      wanted & 4 ? &places[0] : nullptr, wanted & 8 ? &places[1] : nullptr);
+    KelResult result;
+    {
+      const test::Traps traps;
+      result =
+          Form<F>::call(f, image, mask, channel, wanted & 1 ? &values[0] : nullptr, wanted & 2 ? &values[1] : nullptr,
+                        wanted & 4 ? &places[0] : nullptr, wanted & 8 ? &places[1] : nullptr);
+    }
     SCOPED_TRACE(testing::Message() << image.width << " x " << image.height << ", channel " << channel << ", outputs "
                                     << wanted);
     ASSERT_EQ(result, Form<F>::masked && (!any || wanted == 0) ? kelWarnNothingComputed : kelOk);
-    ASSERT_FALSE(std::fetestexcept(FE_INVALID)) << "callers may trap operations on NaN, and there is none";
     for (int i = 0; i < 2; ++i) {
       ASSERT_EQ(values[i], wanted & 1 << i ? expected[i].value : -1);
       ASSERT_EQ(places[i].x, wanted & 4 << i ? expected[i].place.x : -2);
