@@ -5,7 +5,7 @@
 #include "segmentation/regions/region.h"
 #include "support/image.h"
 
-namespace kel {
+namespace kel::segmentation {
 namespace {
 
 using test::Buffer;
@@ -291,4 +291,4 @@ TEST(FloodFill, TellsItsBufferSize) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::segmentation
