@@ -6,6 +6,7 @@
 #include "core/buffer_size.h"
 #include "core/scratch.h"
 #include "core/simd.h"
+#include "morphology/mask.h"
 
 namespace kel {
 
@@ -34,7 +35,7 @@ namespace {
 int32_t smallWorkSize(int64_t roiWidth, KelSizeL mask) {
   const auto width = uint32_t(roiWidth), w = uint32_t(mask.width), h = uint32_t(mask.height);
   const auto align = [](uint32_t n, uint32_t multiple) { return (n + multiple - 1) & -multiple; };
-  const uint32_t bordered = align((width + w - 1) * h, 32) + align(width, 32) * h + align(w, 32) + 32;
+  const auto bordered = uint32_t(borderedWorkSize({roiWidth, 1}, mask, 1) + 32);
   const uint32_t rows = 8 * (5 * h + 1) + (h * h + 1) * (width + 32) + 32;
   const uint32_t larger = int32_t(bordered) > int32_t(rows) ? bordered : rows;
   return int32_t(16 * h + 64 + align(24 * h, 16) + align(w * h, 16) + larger);

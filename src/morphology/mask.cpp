@@ -38,21 +38,31 @@ void MorphologyBorderSpecInit(const uint8_t* members, KelSizeL maskSize, KelMorp
 // Callers keep records of these sizes, which are more than they need.
 static ByteCount recordSize(KelSizeL mask) { return (ByteCount(5) * (mask.width | 1) + 4) * (mask.height | 1); }
 
-MorphSizes MorphologyBorderGetSizeByType(KelSizeL roiSize, KelSizeL maskSize, KelDataKind type, int channels) {
+ByteCount borderedWorkSize(KelSizeL image, KelSizeL mask, int pixelSize) {
   const auto rounded = [](ByteCount bytes) { return (bytes + 31) / 32 * 32; };
-  const ByteCount width = roiSize.width, height = roiSize.height;
-  const ByteCount maskWidth = maskSize.width | 1, maskHeight = maskSize.height | 1;
-  const int pixelSize = elementSize(type) * channels;
+  const ByteCount width = image.width + mask.width - 1, height = image.height + mask.height - 1;  // with the border
+  const ByteCount edgePixels =
+      std::max((mask.height - 1 + mask.height / 2) * width, (mask.width - 1 + mask.width / 2) * height);
+  const bool isWhole = mask.width >= image.width || mask.height >= image.height;
+  return rounded(ByteCount(image.width) * pixelSize) * mask.height + rounded(ByteCount(mask.width) * pixelSize) +
+         rounded((isWhole ? width * height : edgePixels) * pixelSize);
+}
 
-  // Room for one row of results for each row of the mask, and for the pixels around the largest part of the image that
-  // looks beyond its edges. Callers keep buffers of this size, and the engine does with them.
-  const ByteCount rows =
-      rounded(width * pixelSize) * maskHeight + rounded(maskWidth * pixelSize) + 16 * elementSize(type);
-  const ByteCount allPixels = (width + maskWidth - 1) * (height + maskHeight - 1);
-  const ByteCount edgePixels = std::max(3 * (maskHeight / 2) * (width + maskWidth - 1),  //
-                                        3 * (maskWidth / 2) * (height + maskHeight - 1));
-  const ByteCount pixels = maskWidth >= width || maskHeight >= height ? allPixels : edgePixels;
-  return {recordSize(maskSize) + 136, rows + rounded(pixels * pixelSize) + 64};
+MorphSizes MorphologyBorderGetSizeByType(KelSizeL roiSize, KelSizeL maskSize, KelDataKind type, int channels) {
+  const int size = elementSize(type);
+  const KelSizeL grid{maskSize.width | 1, maskSize.height | 1};
+  return {recordSize(maskSize) + 136, borderedWorkSize(roiSize, grid, size * channels) + 16 * size + 64};
+}
+
+KelResult MorphBorderedBufferSize(KelSize roiSize, KelSize maskSize, KelDataKind dataType, int channels,
+                                  uint32_t* pSize) {
+  if (!pSize) return kelErrNullPtr;
+  if (isEmpty(roiSize)) return kelErrSize;
+  if (isEmpty(maskSize)) return kelErrMaskSize;
+  if (!isChannelCount(channels)) return kelErrChannels;
+  if (!isPixelType(dataType)) return kelErrDataType;
+  const ByteCount size = borderedWorkSize(widen(roiSize), widen(maskSize), elementSize(dataType) * channels);
+  return reportSize(size + (dataType == kelType32f ? 96 : 32), pSize);
 }
 
 // --- 64-bit sizes: a record for pixels, one for bits, and before them where they are ---

@@ -31,6 +31,13 @@ struct MorphSizes {
 };
 MorphSizes MorphologyBorderGetSizeByType(KelSizeL roiSize, KelSizeL maskSize, KelDataKind type, int channels);
 
+// What sizes of work buffers are made of: room for one row of results for each row of the mask, and for the pixels
+// around the largest part of the image that looks beyond its edges. Callers keep such buffers, and the engines do with
+// them.
+ByteCount borderedWorkSize(KelSizeL image, KelSizeL mask, int pixelSize);
+KelResult MorphBorderedBufferSize(KelSize roiSize, KelSize maskSize, KelDataKind dataType, int channels,
+                                  uint32_t* pSize);
+
 // The same for the 64-bit interface, whose records also hold the mask for images of bits.
 void MorphSpecInit_L(const uint8_t* members, KelSizeL maskSize, KelMorphSpecL* spec, bool turned = false);
 KelResult MorphSpecSize_L(KelSizeL roiSize, KelSizeL maskSize, int64_t* pSize);

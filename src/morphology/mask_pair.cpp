@@ -53,7 +53,11 @@ KelResult getSize(KelSize roiSize, KelSize maskSize, KelDataKind type, int chann
     if (const KelResult failed = keliMorphologyBorderGetSize_1u_C1R(roiSize, maskSize, &spec, &buffer)) return failed;
     sizes = {spec, buffer};
   }
-  const ByteCount buffer = bufferSize(enlarged(roi, mask, 1), elementSize(type) * channels, sizes.buffer);
+  ByteCount buffer = bufferSize(enlarged(roi, mask, 1), elementSize(type) * channels, sizes.buffer);
+  // Images of bits need far less than that. Where it has no room, what they need is reported.
+  if (type == kelType1u && buffer > INT32_MAX) {
+    buffer = bufferSize({(roi.width + 7) / 8, roi.height}, 1, bitWorkSize(roi.width, mask));
+  }
   return reportSizes(pairSize(mask, sizes.spec), buffer, pSpecSize, pBufferSize);
 }
 

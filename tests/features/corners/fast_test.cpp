@@ -170,6 +170,12 @@ TEST(Fast, EveryCircleArcAndOption) {
   }
 }
 
+TEST(Fast, StrongerNeighboursCountBeyondTheRegionToo) {
+  Image<uint8_t> image(8, 7);
+  image.fill([](int x, int y, int) { return y != 3 ? 200 : x == 3 ? 50 : x == 4 ? 0 : 200; });
+  check(image, {{8, 7}, 3, 9, kelFastNCorners | kelFastNNms | kelFastNScore, 10}, {0, 0, 4, 7});
+}
+
 TEST(Fast, Directions) {
   struct Case {
     int middle, reach;  // of the bright arc
@@ -184,6 +190,7 @@ TEST(Fast, Directions) {
       {14, 5, 10, 4, 1},
       {10, 5, 10, 4, 2},
       {6, 5, 10, 4, 3},
+      {0, 6, 9, 4, 0},
       // The same all around: nine pixels have a rule for that, of ten it is what rounding leaves.
       {8, 8, 9, 64, 0},
       {8, 8, 10, 64, 20},

@@ -128,6 +128,7 @@ TEST(HoughLines, MatchTheFullTable) {
     const float theta = between(0, 3);
     Window window{{between(-2 * (width + height), 1), theta}, {between(1, width + height), theta + between(0, 2)}};
     if (run % 8 == 0) window = {{-1000, 0}, {1000, 3.1415901f}};
+    if (run % 8 == 1) window.from.theta = window.to.theta = float(random() % 3) * step.theta;
     compare(image, step, threshold, most, &window);
     if (HasFatalFailure()) return;
   }
