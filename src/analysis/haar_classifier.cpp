@@ -150,9 +150,7 @@ KelResult keliHaarClassifierGetSize(KelDataKind dataType, KelSize roiSize, const
   if (dataType != kelType32s && dataType != kelType32f) return kelErrDataType;
   // Records of floats have room for two rows of scores that nothing needs any more. The size is one that
   // callers know, so it stays.
-  const int64_t twoRows = dataType == kelType32f
-                              ? ((8 * int64_t(roiSize.width) + 30) & ~int64_t(31)) + 16
-                              : 0;
+  const int64_t twoRows = dataType == kelType32f ? ((8 * int64_t(roiSize.width) + 30) & ~int64_t(31)) + 16 : 0;
   return kel::reportSize(
       kel::analysis::recordEnd(length, rects) + twoRows + rects * int64_t(sizeof(kel::analysis::HaarOffsets)) + 64,
       pSize);

@@ -166,36 +166,36 @@ KelResult keliRectStdDev_32f_C1R(const float* pSum, int sumStep, const double* p
                                  int dstStep, KelSize roiSize, KelRect rect) {
   return kel::analysis::windowDeviations<float, double, float>({pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep},
                                                                roiSize, rect, kel::analysis::Window::straight(rect),
-                                                               straight, root);
+                                                               kel::analysis::straight, kel::analysis::root);
 }
 KelResult keliRectStdDev_32s32f_C1R(const int32_t* pSum, int sumStep, const double* pSqr, int sqrStep, float* pDst,
                                     int dstStep, KelSize roiSize, KelRect rect) {
   return kel::analysis::windowDeviations<int32_t, double, float>({pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep},
                                                                  roiSize, rect, kel::analysis::Window::straight(rect),
-                                                                 straight, root);
+                                                                 kel::analysis::straight, kel::analysis::root);
 }
 KelResult keliRectStdDev_32s_C1RSfs(const int32_t* pSum, int sumStep, const int32_t* pSqr, int sqrStep, int32_t* pDst,
                                     int dstStep, KelSize roiSize, KelRect rect, int scaleFactor) {
   return kel::analysis::windowDeviations<int32_t, int32_t, int32_t>(
-      {pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep}, roiSize, rect, kel::analysis::Window::straight(rect), straight,
-      kel::analysis::scaledRoot<double>(scaleFactor));
+      {pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep}, roiSize, rect, kel::analysis::Window::straight(rect),
+      kel::analysis::straight, kel::analysis::scaledRoot<double>(scaleFactor));
 }
 
 KelResult keliTiltedRectStdDev_32f_C1R(const float* pSum, int sumStep, const double* pSqr, int sqrStep, float* pDst,
                                        int dstStep, KelSize roiSize, KelRect rect) {
   return kel::analysis::windowDeviations<float, double, float>({pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep},
                                                                roiSize, rect, kel::analysis::Window::tilted(rect),
-                                                               tilted, root);
+                                                               kel::analysis::tilted, kel::analysis::root);
 }
 KelResult keliTiltedRectStdDev_32s32f_C1R(const int32_t* pSum, int sumStep, const double* pSqr, int sqrStep,
                                           float* pDst, int dstStep, KelSize roiSize, KelRect rect) {
   return kel::analysis::windowDeviations<int32_t, double, float>({pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep},
                                                                  roiSize, rect, kel::analysis::Window::tilted(rect),
-                                                                 tilted, root);
+                                                                 kel::analysis::tilted, kel::analysis::root);
 }
 KelResult keliTiltedRectStdDev_32s_C1RSfs(const int32_t* pSum, int sumStep, const int32_t* pSqr, int sqrStep,
                                           int32_t* pDst, int dstStep, KelSize roiSize, KelRect rect, int scaleFactor) {
   return kel::analysis::windowDeviations<int32_t, int32_t, int32_t>(
-      {pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep}, roiSize, rect, kel::analysis::Window::tilted(rect), tilted,
-      kel::analysis::scaledRoot<float>(scaleFactor));
+      {pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep}, roiSize, rect, kel::analysis::Window::tilted(rect),
+      kel::analysis::tilted, kel::analysis::scaledRoot<float>(scaleFactor));
 }

@@ -12,7 +12,7 @@
 #include "core/scratch.h"
 #include "pyramids/level_sizes.h"
 
-namespace kel {
+namespace kel::pyramids {
 
 enum class LayerDirection : uint8_t { down, up };
 
@@ -98,4 +98,4 @@ KelResult checkLayer(LayerDirection direction, Rows<const T> source, KelSizeL so
   return kelOk;
 }
 
-}  // namespace kel
+}  // namespace kel::pyramids

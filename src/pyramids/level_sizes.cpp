@@ -5,7 +5,7 @@
 #include "core/numbers.h"
 #include "kelcv/pyramids.h"
 
-namespace kel {
+namespace kel::pyramids {
 namespace {
 
 // The largest side that reduces to this one. Products are single floats: every caller must come to the same
@@ -73,17 +73,17 @@ int countLevels(KelSizeL size, float rate, int maxLevel) {
   return count;
 }
 
-}  // namespace kel
+}  // namespace kel::pyramids
 
 KelResult keliGetPyramidDownROI(KelSize srcRoi, KelSize* pDstRoi, float rate) {
-  return kel::down(srcRoi, pDstRoi, rate);
+  return kel::pyramids::down(srcRoi, pDstRoi, rate);
 }
 KelResult keliGetPyramidDownROI_L(KelSizeL srcRoi, KelSizeL* pDstRoi, float rate) {
-  return kel::down(srcRoi, pDstRoi, rate);
+  return kel::pyramids::down(srcRoi, pDstRoi, rate);
 }
 KelResult keliGetPyramidUpROI(KelSize srcRoi, KelSize* pDstRoiMin, KelSize* pDstRoiMax, float rate) {
-  return kel::up(srcRoi, pDstRoiMin, pDstRoiMax, rate);
+  return kel::pyramids::up(srcRoi, pDstRoiMin, pDstRoiMax, rate);
 }
 KelResult keliGetPyramidUpROI_L(KelSizeL srcRoi, KelSizeL* pDstRoiMin, KelSizeL* pDstRoiMax, float rate) {
-  return kel::up(srcRoi, pDstRoiMin, pDstRoiMax, rate);
+  return kel::pyramids::up(srcRoi, pDstRoiMin, pDstRoiMax, rate);
 }

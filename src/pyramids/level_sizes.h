@@ -6,7 +6,7 @@
 
 #include "core/rows.h"
 
-namespace kel {
+namespace kel::pyramids {
 
 inline bool isPyramidRate(float rate) { return rate > 1 && rate <= 10; }  // nor is NaN one
 
@@ -21,4 +21,4 @@ inline KelSizeL widen(KelSize size) { return {size.width, size.height}; }
 inline KelSizeL widen(KelSizeL size) { return size; }
 inline bool isSame(KelSizeL a, KelSizeL b) { return a.width == b.width && a.height == b.height; }
 
-}  // namespace kel
+}  // namespace kel::pyramids

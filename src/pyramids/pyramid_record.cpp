@@ -7,7 +7,7 @@
 #include "kelcv/pyramids.h"
 #include "pyramids/level_sizes.h"
 
-namespace kel {
+namespace kel::pyramids {
 namespace {
 
 // Callers allocate by these numbers, so they are fixed. The work buffer is not used any more.
@@ -54,19 +54,19 @@ KelResult init(Pyramid** result, int maxLevel, Size size, float rate, uint8_t* b
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::pyramids
 
 KelResult keliPyramidGetSize(int32_t* pPyrSize, int32_t* pWorkSize, int maxLevel, KelSize roiSize, float rate) {
-  return kel::recordSize(pPyrSize, pWorkSize, maxLevel, roiSize, rate);
+  return kel::pyramids::recordSize(pPyrSize, pWorkSize, maxLevel, roiSize, rate);
 }
 KelResult keliPyramidGetSize_L(int64_t* pPyrSize, int64_t* pWorkSize, int maxLevel, KelSizeL roiSize, float rate) {
-  return kel::recordSize(pPyrSize, pWorkSize, maxLevel, roiSize, rate);
+  return kel::pyramids::recordSize(pPyrSize, pWorkSize, maxLevel, roiSize, rate);
 }
 KelResult keliPyramidInit(KelPyramid** ppPyr, int maxLevel, KelSize roiSize, float rate, uint8_t* pPyrBuffer,
                           uint8_t* pWorkBuffer) {
-  return kel::init(ppPyr, maxLevel, roiSize, rate, pPyrBuffer, pWorkBuffer);
+  return kel::pyramids::init(ppPyr, maxLevel, roiSize, rate, pPyrBuffer, pWorkBuffer);
 }
 KelResult keliPyramidInit_L(KelPyramidL** ppPyr, int maxLevel, KelSizeL roiSize, float rate, uint8_t* pPyrBuffer,
                             uint8_t* pWorkBuffer) {
-  return kel::init(ppPyr, maxLevel, roiSize, rate, pPyrBuffer, pWorkBuffer);
+  return kel::pyramids::init(ppPyr, maxLevel, roiSize, rate, pPyrBuffer, pWorkBuffer);
 }

@@ -4,7 +4,7 @@
 #include "kelcv.h"
 #include "support/image.h"
 
-namespace kel {
+namespace kel::pyramids {
 namespace {
 
 constexpr int16_t kKernel[] = {1, 4, 6, 4, 1};
@@ -156,4 +156,4 @@ TEST(LayerState, OperationsRefuse) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::pyramids

@@ -3,7 +3,7 @@
 #include "kelcv.h"
 #include "support/image.h"
 
-namespace kel {
+namespace kel::pyramids {
 namespace {
 
 KelSize down(KelSize size, float rate) {
@@ -83,4 +83,4 @@ TEST(LevelSizes, RefusesWhatIsNoSizeOrRate) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::pyramids

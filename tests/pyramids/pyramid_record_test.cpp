@@ -3,7 +3,7 @@
 #include "kelcv.h"
 #include "support/image.h"
 
-namespace kel {
+namespace kel::pyramids {
 namespace {
 
 template <class Pyramid, class Size, class Bytes, class GetSize, class Init>
@@ -70,4 +70,4 @@ TEST(PyramidRecord, Refuses) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::pyramids

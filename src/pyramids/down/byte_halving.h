@@ -6,7 +6,7 @@
 #include "core/simd.h"
 #include "pyramids/down/smoothed_rows.h"
 
-namespace kel {
+namespace kel::pyramids {
 
 template <class RowSum> struct ByteHalving {
   using Value = uint8_t;
@@ -80,4 +80,4 @@ template <class RowSum> struct ByteHalving {
   }
 };
 
-}  // namespace kel
+}  // namespace kel::pyramids

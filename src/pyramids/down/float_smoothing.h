@@ -7,7 +7,7 @@
 #include "core/simd.h"
 #include "pyramids/down/smoothed_rows.h"
 
-namespace kel {
+namespace kel::pyramids {
 
 // A value and its neighbours at growing distances on both sides, for a vector of values or a single one.
 // lines[d] holds the neighbours at distance d, side by side or, if Step is 2, with others in between.
@@ -213,4 +213,4 @@ template <int Channels, int Half, int Step> struct FloatSmoothing {
   }
 };
 
-}  // namespace kel
+}  // namespace kel::pyramids

@@ -7,7 +7,7 @@
 #include "core/simd.h"
 #include "pyramids/down/smoothed_rows.h"
 
-namespace kel {
+namespace kel::pyramids {
 
 // Taps of 1 are 8192 for bytes and 4096 for 16-bit pixels. Sums along a row keep 5 or 2 of these bits.
 template <class T> inline constexpr int kTapBits = sizeof(T) == 1 ? 13 : 12;
@@ -116,4 +116,4 @@ template <class T, int Channels, int Half> struct IntegerSmoothing {
   }
 };
 
-}  // namespace kel
+}  // namespace kel::pyramids

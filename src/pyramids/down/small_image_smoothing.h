@@ -4,7 +4,7 @@
 
 #include "pyramids/down/integer_smoothing.h"
 
-namespace kel {
+namespace kel::pyramids {
 
 template <class T, int Channels> struct SmallImageSmoothing {
   static constexpr bool isFloat = std::is_same_v<T, float>;
@@ -52,4 +52,4 @@ template <class T, int Channels> struct SmallImageSmoothing {
   }
 };
 
-}  // namespace kel
+}  // namespace kel::pyramids

@@ -13,7 +13,7 @@
 #include "core/rows.h"
 #include "core/scratch.h"
 
-namespace kel {
+namespace kel::pyramids {
 
 // The values of a row that are computed: those of all its pixels, or of every second one (step 2).
 struct KeptValues {
@@ -147,4 +147,4 @@ template <class Sums> class SmoothedRows {
   const Sum** const rows_;
 };
 
-}  // namespace kel
+}  // namespace kel::pyramids

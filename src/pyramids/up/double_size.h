@@ -7,7 +7,7 @@
 #include "core/buffer_size.h"
 #include "pyramids/up/doubling_taps.h"
 
-namespace kel {
+namespace kel::pyramids {
 
 // As many pixels as there are lanes for their sums.
 inline void loadPixels(const uint8_t* p, Shorts& out) { out = lowShorts(load8Bytes<Bytes>(p)); }
@@ -131,4 +131,4 @@ void doubleSize(Rows<const T> source, KelSizeL from, Rows<T> target, KelSizeL to
   }
 }
 
-}  // namespace kel
+}  // namespace kel::pyramids

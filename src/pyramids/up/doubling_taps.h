@@ -11,7 +11,7 @@
 #include "core/simd.h"
 #include "pyramids/up/spread.h"
 
-namespace kel {
+namespace kel::pyramids {
 
 // A few vectors of values that stand side by side. They take turns, so that none waits for its last sum.
 template <class Sum> struct Several {
@@ -181,4 +181,4 @@ template <int Count> struct FloatBinomialTaps {
   }
 };
 
-}  // namespace kel
+}  // namespace kel::pyramids

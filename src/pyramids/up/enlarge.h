@@ -12,7 +12,7 @@
 #include "pyramids/layer_state.h"
 #include "pyramids/up/spread.h"
 
-namespace kel {
+namespace kel::pyramids {
 
 // --- Arithmetic: the shares of old pixels and rows in new ones, and the means that their sums give ---
 //
@@ -272,4 +272,4 @@ template <class T, int Channels, bool Wide, class Shares> class Enlargement {
   RowShare* const rows_;
 };
 
-}  // namespace kel
+}  // namespace kel::pyramids

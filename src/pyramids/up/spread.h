@@ -5,7 +5,7 @@
 #include <cmath>
 #include <cstdint>
 
-namespace kel {
+namespace kel::pyramids {
 
 // By what a sum of shares is multiplied to become their mean. Where no weight is, nothing is to be divided.
 inline float meanScale(float weights, float one) { return std::abs(weights) > FLT_MIN ? one / weights : weights; }
@@ -49,4 +49,4 @@ template <class Tap, bool Wide> class Spread {
   float fraction_;
 };
 
-}  // namespace kel
+}  // namespace kel::pyramids

@@ -3,7 +3,7 @@
 #include "kelcv.h"
 #include "pyramids/layer_functions.h"
 
-namespace kel {
+namespace kel::pyramids {
 namespace {
 
 using test::Image;
@@ -367,4 +367,4 @@ TEST(LayerDown, RowsMayLieFarApart) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::pyramids

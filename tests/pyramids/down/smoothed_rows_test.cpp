@@ -7,7 +7,7 @@
 #include "pyramids/down/integer_smoothing.h"
 #include "support/image.h"
 
-namespace kel {
+namespace kel::pyramids {
 namespace {
 
 constexpr int kWidth = 21;
@@ -57,4 +57,4 @@ TEST(SmoothedRows, ReadRowsBeyondAPart) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::pyramids

@@ -4,7 +4,7 @@
 #include "pyramids/layer_functions.h"
 #include "pyramids/up/spread.h"
 
-namespace kel {
+namespace kel::pyramids {
 namespace {
 
 using test::Image;
@@ -266,4 +266,4 @@ TEST(LayerUp, WhiteStaysWhite) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::pyramids
