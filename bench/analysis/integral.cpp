@@ -72,35 +72,50 @@ static Group intDeviation =
 
 // --- A cascade's first stage: 10 classifiers of 2 and 3 rectangles, every pixel or one in 16 a candidate ---
 
-static struct Haar {
+template <class T> struct Classifiers {
   std::vector<char> memory;
   KelHaarClassifier* state;
-  Frame<uint8_t> mask;
 
-  Haar() {
+  template <class Initialise> Classifiers(KelDataKind type, Initialise initialise) {
     std::vector<KelRect> rects;
-    std::vector<float> weights, values(10, 1);
+    std::vector<T> weights, values(10, 1);
     std::vector<int32_t> counts;
     for (int i = 0; i < 10; ++i) {
       counts.push_back(2 + i % 2);
-      for (int k = 0; k < counts.back(); ++k) rects.push_back({i, k * 4, 12, 8}), weights.push_back(k ? 2.f : -1.f);
+      for (int k = 0; k < counts.back(); ++k) rects.push_back({i, k * 4, 12, 8}), weights.push_back(k ? 2 : -1);
     }
     int32_t bytes;
-    keliHaarClassifierGetSize(kelType32f, inner, counts.data(), 10, &bytes);
+    keliHaarClassifierGetSize(type, inner, counts.data(), 10, &bytes);
     memory.resize(size_t(bytes));
     state = reinterpret_cast<KelHaarClassifier*>(memory.data());
-    keliHaarClassifierInit_32f(state, rects.data(), weights.data(), values.data(), values.data(), values.data(),
-                               counts.data(), 10);
-    for (const int every : {1, 16}) {
-      Group("Haar classifiers, 1 of " + std::to_string(every) + " pixels").add("kelcv", [this, every] {
-        for (int y = 0; y < inner.height; ++y) {
-          std::memset(mask.row(y), 0, 1896);
-          for (int x = 0; x < inner.width; x += every) mask.row(y)[x] = 1;
-        }
-        int32_t positive = 0;
-        keliApplyHaarClassifier_32f_C1R(sums.data(), sums.step, deviations.data(), deviations.step, mask.data(),
-                                        mask.step, inner, &positive, 0, state);
-      });
-    }
+    initialise(state, rects.data(), weights.data(), values.data(), values.data(), values.data(), counts.data(), 10);
   }
-} haar;
+};
+static const Classifiers<float> floatClassifiers(kelType32f, keliHaarClassifierInit_32f);
+static const Classifiers<int32_t> intClassifiers(kelType32s, keliHaarClassifierInit_32s);
+
+static Frame<uint8_t> mask;
+static void selectOneOf(int every) {
+  for (int y = 0; y < inner.height; ++y) {
+    std::memset(mask.row(y), 0, 1896);
+    for (int x = 0; x < inner.width; x += every) mask.row(y)[x] = 1;
+  }
+}
+
+static Group haar(int every) {
+  return Group("Haar classifiers, 1 of " + std::to_string(every) + " pixels")
+      .add("32f",
+           [=] {
+             selectOneOf(every);
+             int32_t positive = 0;
+             keliApplyHaarClassifier_32f_C1R(sums.data(), sums.step, deviations.data(), deviations.step, mask.data(),
+                                             mask.step, inner, &positive, 0, floatClassifiers.state);
+           })
+      .add("32s", [=] {
+        selectOneOf(every);
+        int32_t positive = 0;
+        keliApplyHaarClassifier_32s_C1RSfs(intSums.data(), intSums.step, intDeviations.data(), intDeviations.step,
+                                           mask.data(), mask.step, inner, &positive, 0, intClassifiers.state, 0);
+      });
+}
+static Group dense = haar(1), sparse = haar(16);

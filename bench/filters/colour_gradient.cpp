@@ -15,6 +15,12 @@ template <class T> struct ToGray {
                                        : " root"));
       group.add("kelcv", [=, this] { reduce(colour.data(), colour.step, gray.data(), gray.step, gray.size(), norm); });
       if (norm == kelNormL2) group.add("plain loop", [this] { plainRoots(); });
+      // Gray as a fourth column in the canvas that holds the colours, and elsewhere.
+      group.add("kelcv out of a canvas",
+                [=, this] { reduce(canvas.data(), canvas.step, gray.data(), gray.step, gray.size(), norm); });
+      group.add("kelcv within a canvas", [=, this] {
+        reduce(canvas.data(), canvas.step, canvas.row(0) + 3 * 1920, canvas.step, gray.size(), norm);
+      });
       group.add("copy", [this] { copy(colour, colour2); });
     }
   }
@@ -27,7 +33,7 @@ template <class T> struct ToGray {
       }
     }
   }
-  Frame<T> colour2{1920, 1080, 3};
+  Frame<T> colour2{1920, 1080, 3}, canvas{4 * 1920, 1080};
 };
 
 static const ToGray<uint8_t> bytes("8u", keliGradientColorToGray_8u_C3C1R);

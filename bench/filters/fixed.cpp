@@ -64,3 +64,31 @@ static const Group groups[] = {
     shorts.compare("cross derivative 5x5 8u", keliFilterSobelCrossBorder_8u16s_C1R, cross5),
     floats.compare("cross derivative 3x3 32f", keliFilterSobelCrossBorder_32f_C1R, cross3),
 };
+
+// What should make no difference: where the result lies, and rows that are a multiple of 4096 bytes long.
+template <class T, class Filter> static void places(const std::string& name, Filter filter) {
+  static const Frame<T> canvas(2 * 1920, 1080), target, even(2048, 1080), even2(2048, 1080), odd(2032, 1080),
+      odd2(2032, 1080);
+  const auto run = [=](const Frame<T>& from, T* to, int step, KelSize size, KelMaskCode mask) {
+    filter(from.data(), from.step, to, step, size, mask, kelBorderReplicate, T(0), buffer.get());
+  };
+  for (const KelMaskCode mask : {kelMask3x3, kelMask5x5}) {
+    const std::string title = name + (mask == kelMask3x3 ? " 3x3 " : " 5x5 ") + (sizeof(T) == 1 ? "8u" : "32f");
+    Group(title + " into")
+        .add("another image", [=] { run(canvas, target.data(), target.step, target.size(), mask); })
+        .add("the same canvas", [=] { run(canvas, canvas.row(0) + 1920, canvas.step, target.size(), mask); })
+        .add("its source", [=] { run(canvas, canvas.data(), canvas.step, target.size(), mask); })
+        .add("copy", [] { copy(target, canvas); });
+    Group(title + " of rows")
+        .add("2032 pixels long", [=] { run(odd, odd2.data(), odd2.step, odd.size(), mask); })
+        .add("2048 pixels long", [=] { run(even, even2.data(), even2.step, even.size(), mask); })
+        .add("copy", [] { copy(even, even2); });
+  }
+}
+
+static const bool placed = [] {
+  places<uint8_t>("mean", keliFilterLowpassBorder_8u_C1R);
+  places<float>("mean", keliFilterLowpassBorder_32f_C1R);
+  places<float>("Laplacian", keliFilterLaplacianBorder_32f_C1R);
+  return true;
+}();

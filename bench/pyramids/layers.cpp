@@ -1,4 +1,5 @@
 #include <memory>
+#include <vector>
 
 #include "support.h"
 
@@ -78,18 +79,21 @@ Group up(const char* name, float rate, GetSize getSize, Init init, Run run) {
   KelSize size;
   keliGetPyramidDownROI(target.size(), &size, rate);
   auto* const source = new Frame<T>(size.width, size.height, Channels);
-  int bytes;
-  getSize(target.size(), rate, 5, &bytes);
-  auto* const buffer = new uint8_t[size_t(bytes)];
-  KelPyramidUpState* state;
-  if constexpr (std::is_same_v<T, float>)
-    init(&state, target.size(), rate, floatKernel, 5, 2, buffer);
-  else
-    init(&state, target.size(), rate, kernel, 5, 2, buffer);
   Group group(name);
-  group.add("kelcv", [=] {
-    run(source->data(), source->step, source->size(), target.data(), target.step, target.size(), state);
-  });
+  const auto add = [&](const char* contender,
+                       std::vector<std::conditional_t<std::is_same_v<T, float>, float, int16_t>> taps) {
+    const int kernelSize = int(taps.size());
+    int bytes;
+    getSize(target.size(), rate, kernelSize, &bytes);
+    KelPyramidUpState* state;
+    init(&state, target.size(), rate, taps.data(), kernelSize, 2, new uint8_t[size_t(bytes)]);
+    group.add(contender, [=] {
+      run(source->data(), source->step, source->size(), target.data(), target.step, target.size(), state);
+    });
+  };
+  add("kelcv", {1, 4, 6, 4, 1});
+  add("kelcv with 1 2 1", {1, 2, 1});
+  add("kelcv with 1 5 8 5 1", {1, 5, 8, 5, 1});
   if (rate == 2) group.add("plain loop", [=] { plainUp(*source, target); });
   return group.add("copy", [=] { copy(target, copied); });
 }
@@ -120,5 +124,7 @@ static Group up32fC3R = up<float, 3>("up 32f_C3R rate 2", 2, keliPyramidLayerUpG
                                      keliPyramidLayerUpInit_32f_C3R, keliPyramidLayerUp_32f_C3R);
 static Group enlarged8uC1R = up<uint8_t, 1>("up 8u_C1R rate 1.5", 1.5f, keliPyramidLayerUpGetSize_8u_C1R,
                                             keliPyramidLayerUpInit_8u_C1R, keliPyramidLayerUp_8u_C1R);
+static Group enlarged16uC1R = up<uint16_t, 1>("up 16u_C1R rate 1.5", 1.5f, keliPyramidLayerUpGetSize_16u_C1R,
+                                              keliPyramidLayerUpInit_16u_C1R, keliPyramidLayerUp_16u_C1R);
 static Group enlarged32fC1R = up<float, 1>("up 32f_C1R rate 1.5", 1.5f, keliPyramidLayerUpGetSize_32f_C1R,
                                            keliPyramidLayerUpInit_32f_C1R, keliPyramidLayerUp_32f_C1R);

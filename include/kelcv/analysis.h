@@ -104,7 +104,9 @@ KELCV_API KelResult keliUpdateMotionHistory_16u32f_C1IR(const uint16_t* pSil, in
 KELCV_API KelResult keliUpdateMotionHistory_32f_C1IR(const float* pSil, int silStep, float* pMHI, int mhiStep,
                                                      KelSize roiSize, float timestamp, float duration);
 
-/* --- Background model: learns a colour video and marks what moves in it --- */
+/* --- Background model: learns a colour video and marks what moves in it ---
+
+   Its functions take any step from 1 on, also one that is shorter than a row. */
 
 /* How a model learns and judges. It remembers several colours for each pixel, each with a weight, the share
    of time that it was seen, and a variance. Variances are in squared grey levels; distances are squared too
@@ -138,9 +140,11 @@ KELCV_API KelResult keliFGMMInit_8u_C3R(KelSize roiSize, int maxGauss, const Kel
                                         KelFGMMState* pState);
 
 /* Learns the next frame and writes its mask: 0 for background, 255 for what is new, or shadowLabel. learnRate
-   is the frame's share in what is remembered, 0 to 1; if negative, it follows from historyFrames. pModel
-   replaces the parameters from this frame on, or is null. Returns kelErrSize if the region has more pixels
-   than the model, and kelErrBadArg if gaussInUse exceeds the maximum. */
+   is the frame's share in what is remembered, 0 to 1. If negative, it follows from historyFrames, but early frames
+   count for more, and what stands still for a few of them becomes background: pass 1.0 / historyFrames where things
+   move from the start. In the first frame everything is new, or a shadow if shadowOn is set. pModel replaces the
+   parameters from this frame on, or is null. Returns kelErrSize if the region has more pixels than the model, and
+   kelErrBadArg if gaussInUse exceeds the maximum. */
 KELCV_API KelResult keliFGMMForeground_8u_C3R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
                                               KelSize roiSize, KelFGMMState* pState, const KelFGMMModel* pModel,
                                               double learnRate);

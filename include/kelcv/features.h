@@ -56,7 +56,8 @@ KELCV_API KelResult keliHoughLine_8u32f_C1R(const uint8_t* pSrc, int srcStep, Ke
                                             int threshold, KelPointPolar* pLine, int maxLineCount, int32_t* pLineCount,
                                             uint8_t* pBuffer);
 
-/* The same for lines from dstRoi[0] to dstRoi[1]. Angles in that array that lie outside of 0 to pi are changed. */
+/* The same for lines from dstRoi[0] to dstRoi[1]. Angles in that array that lie outside of 0 to pi are changed. An
+   empty window gives kelErrEmptyRange, and a count of 0 is written. */
 KELCV_API KelResult keliHoughLine_Region_8u32f_C1R(const uint8_t* pSrc, int srcStep, KelSize roiSize,
                                                    KelPointPolar* pLine, KelPointPolar dstRoi[2], int maxLineCount,
                                                    int32_t* pLineCount, KelPointPolar delta, int threshold,
@@ -69,7 +70,8 @@ KELCV_API KelResult keliHoughLineGetSize_8u_C1R(KelSize roiSize, KelPointPolar d
 /* --- Line segments, after Hough ---
 
    Points vote in random order, though in the same one every time. A line with `threshold` votes is followed
-   both ways over gaps of up to lineGap pixels, and is a segment if it extends lineLength pixels in x or y. */
+   both ways over gaps of up to lineGap pixels, and is a segment if it extends lineLength pixels in x or y. Edges of
+   photographs are ragged: a lineGap of about 10 suits them. */
 
 typedef struct KelLineSegment {
   int32_t x1, y1, x2, y2;
@@ -127,7 +129,9 @@ KELCV_API KelResult keliLineSuppressionGetBufferSize(KelSize roiSize, KelMaskCod
    Those of the matrix that the products of a pixel's derivatives form, averaged over a window of 3x3 or 5x5 pixels:
    both are large at corners, one on edges. Derivatives are Sobel 3x3 or 5x5, or Scharr 3x3 (apertureSize is 3 or 5).
    Borders are kelBorderReplicate, kelBorderMirror or kelBorderConst, with any sides in memory, or kelBorderInMem;
-   functions without a border argument replicate. The result may overwrite the source. */
+   functions without a border argument replicate. The result may overwrite the source.
+
+   The products are divided by 4080 (16 * 255), with Sobel 5x5 by 65280 (256 * 255), and with Scharr by 6661. */
 
 typedef int32_t KelEigenKernelType;
 enum {
@@ -185,6 +189,7 @@ KELCV_API KelResult keliMinEigenValGetBufferSize_32f_C1R(KelSize roiSize, int ap
    threshold, or all darker. N is more than half of the circle, which has 8, 12, 16, 28, 40 or 52 pixels for a
    radius of 1, 2, 3, 5, 7 or 9. The usual choice is a radius of 3 with N = 9. */
 
+typedef int32_t KelFastNOption;
 enum {
   kelFastNOrientation = 1, /* tell the direction in which it is bright, as one of up to 64 bins */
   kelFastNNms = 2,         /* drop corners next to one with a higher score; needs kelFastNScore */
@@ -195,14 +200,15 @@ enum {
 /* What to look for, for any number of images of one size; it may be moved and copied. */
 typedef struct KelFastNSpec KelFastNSpec;
 
-KELCV_API KelResult keliFastNGetSize(KelSize srcSize, int circleRadius, int N, int orientationBins, int option,
-                                     KelDataKind dataType, int nChannel, int32_t* pSpecSize);
-KELCV_API KelResult keliFastNInit(KelSize srcSize, int circleRadius, int N, int orientationBins, int option,
+KELCV_API KelResult keliFastNGetSize(KelSize srcSize, int circleRadius, int N, int orientationBins,
+                                     KelFastNOption option, KelDataKind dataType, int nChannel, int32_t* pSpecSize);
+KELCV_API KelResult keliFastNInit(KelSize srcSize, int circleRadius, int N, int orientationBins, KelFastNOption option,
                                   float threshold, KelDataKind dataType, int nChannel, KelFastNSpec* pSpec);
 
-/* Draws a map of the corners in a region of an image, whose first pixel pSrc is: 0, or 0x40 for a corner on bright
-   ground and 0x80 for one on dark ground, plus the bin. The maps begin with the first pixel of the region that lies
-   in the image; for a part that does not, the call returns kelWarnRoiOutside and leaves them alone. */
+/* Draws a map of the corners in a region of an image: 0, or 0x40 for a corner on bright ground and 0x80 for one on dark
+   ground, plus the bin. pSrc is the first pixel of the whole image; the region begins at roiOffset. The maps begin with
+   the first pixel of the region that lies in the image; for a part that does not, the call returns kelWarnRoiOutside
+   and leaves them alone. */
 KELCV_API KelResult keliFastN_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDstCorner, int dstCornerStep,
                                      uint8_t* pDstScore, int dstScoreStep, int32_t* pNumCorner, KelPoint roiOffset,
                                      KelSize roiSize, const KelFastNSpec* pSpec, uint8_t* pBuffer);

@@ -221,7 +221,7 @@ KELCV_API KelResult keliFilterSeparableGetSpecSize_L(KelSize kernelSize, KelData
                                                      int32_t* pSpecSize);
 
 /* Fills the record with kernelSize.width taps for the rows and kernelSize.height taps for the columns. Filters
-   only read it, several at a time if you like. It must stay where it is. */
+   only read it, several at a time if you like. It must stay where it is. scaleFactor has no effect. */
 KELCV_API KelResult keliFilterSeparableInit_16s(const int16_t* pRowKernel, const int16_t* pColumnKernel,
                                                 KelSize kernelSize, int divisor, int scaleFactor, KelDataKind dataType,
                                                 int numChannels, KelSeparableSpec* pSpec);
@@ -400,8 +400,9 @@ KELCV_API KelResult keliFilterGaussian_32f_C3R_L(const float* pSrc, int64_t srcS
                                                  KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,
                                                  const KelGaussianSpec* pSpec, uint8_t* pBuffer);
 
-/* The same for images and steps of less than 2 GiB. Their record is a larger one, which keeps a border too. Both sizes
-   come from one query, and the initialiser takes the buffer of the filters. */
+/* The same for images and steps of less than 2 GiB. Their record is a larger one, which keeps a border too: its size
+   comes from this query, together with that of the buffer, and never from keliFilterGaussianGetSpecSize. The
+   initialiser takes the buffer of the filters. */
 KELCV_API KelResult keliFilterGaussianGetBufferSize(KelSize roiSize, int kernelSize, KelDataKind dataType,
                                                     int numChannels, int32_t* pSpecSize, int32_t* pBufferSize);
 KELCV_API KelResult keliFilterGaussianInit(KelSize roiSize, int kernelSize, float sigma, KelBorderKind borderType,

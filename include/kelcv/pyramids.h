@@ -60,7 +60,10 @@ KELCV_API KelResult keliPyramidInit_L(KelPyramidL** ppPyr, int maxLevel, KelSize
 
    A state is prepared once for images up to a size and serves one call at a time. It lives in pStateBuf, which
    must not be moved; pBuffer is free again after the call, and not needed if the kernel is as wide or as high
-   as the image (then its size is not written). The mode is 2. */
+   as the image (then its size is not written). */
+
+typedef int32_t KelPyramidMode;
+enum { kelPyramidModeLinear = 2 }; /* the only one: linear between pixels, at rates other than 2 */
 
 typedef struct KelPyramidDownState KelPyramidDownState;
 typedef struct KelPyramidDownStateL KelPyramidDownStateL;
@@ -81,25 +84,25 @@ KELCV_API KelResult keliPyramidLayerDownGetSize_32f_C1R_L(KelSizeL srcRoi, float
                                                           int64_t* pStateSize, int64_t* pBufSize);
 
 KELCV_API KelResult keliPyramidLayerDownInit_8u_C1R(KelPyramidDownState** ppState, KelSize srcRoi, float rate,
-                                                    const int16_t* pKernel, int kernelSize, int mode,
+                                                    const int16_t* pKernel, int kernelSize, KelPyramidMode mode,
                                                     uint8_t* pStateBuf, uint8_t* pBuffer);
 KELCV_API KelResult keliPyramidLayerDownInit_8u_C3R(KelPyramidDownState** ppState, KelSize srcRoi, float rate,
-                                                    const int16_t* pKernel, int kernelSize, int mode,
+                                                    const int16_t* pKernel, int kernelSize, KelPyramidMode mode,
                                                     uint8_t* pStateBuf, uint8_t* pBuffer);
 KELCV_API KelResult keliPyramidLayerDownInit_16u_C1R(KelPyramidDownState** ppState, KelSize srcRoi, float rate,
-                                                     const int16_t* pKernel, int kernelSize, int mode,
+                                                     const int16_t* pKernel, int kernelSize, KelPyramidMode mode,
                                                      uint8_t* pStateBuf, uint8_t* pBuffer);
 KELCV_API KelResult keliPyramidLayerDownInit_16u_C3R(KelPyramidDownState** ppState, KelSize srcRoi, float rate,
-                                                     const int16_t* pKernel, int kernelSize, int mode,
+                                                     const int16_t* pKernel, int kernelSize, KelPyramidMode mode,
                                                      uint8_t* pStateBuf, uint8_t* pBuffer);
 KELCV_API KelResult keliPyramidLayerDownInit_32f_C1R(KelPyramidDownState** ppState, KelSize srcRoi, float rate,
-                                                     const float* pKernel, int kernelSize, int mode, uint8_t* pStateBuf,
-                                                     uint8_t* pBuffer);
+                                                     const float* pKernel, int kernelSize, KelPyramidMode mode,
+                                                     uint8_t* pStateBuf, uint8_t* pBuffer);
 KELCV_API KelResult keliPyramidLayerDownInit_32f_C3R(KelPyramidDownState** ppState, KelSize srcRoi, float rate,
-                                                     const float* pKernel, int kernelSize, int mode, uint8_t* pStateBuf,
-                                                     uint8_t* pBuffer);
+                                                     const float* pKernel, int kernelSize, KelPyramidMode mode,
+                                                     uint8_t* pStateBuf, uint8_t* pBuffer);
 KELCV_API KelResult keliPyramidLayerDownInit_32f_C1R_L(KelPyramidDownStateL** ppState, KelSizeL srcRoi, float rate,
-                                                       const float* pKernel, int kernelSize, int mode,
+                                                       const float* pKernel, int kernelSize, KelPyramidMode mode,
                                                        uint8_t* pStateBuf, uint8_t* pBuffer);
 
 KELCV_API KelResult keliPyramidLayerDown_8u_C1R(const uint8_t* pSrc, int srcStep, KelSize srcRoiSize, uint8_t* pDst,
@@ -121,7 +124,11 @@ KELCV_API KelResult keliPyramidLayerDown_32f_C1R_L(const float* pSrc, int64_t sr
 
    Enlarges an image with a symmetric kernel, given as above. The result has one of the sizes that
    keliGetPyramidUpROI allows; the state is prepared for results up to a size. A pixel that no tap reaches, as
-   there are some at rates far above the kernel's length, becomes 0. */
+   there are some at rates far above the kernel's length, becomes 0.
+
+   Beyond its edges the image is mirrored, so the last column and row of the result are drawn towards those before
+   them. With 1 4 6 4 1 at rate 2 the last pixel is repeated instead, in 8u images of one channel and in 32f images
+   of one channel that are a single row or column. */
 
 typedef struct KelPyramidUpState KelPyramidUpState;
 typedef struct KelPyramidUpStateL KelPyramidUpStateL;
@@ -136,21 +143,25 @@ KELCV_API KelResult keliPyramidLayerUpGetSize_32f_C1R_L(KelSizeL dstRoi, float r
                                                         int64_t* pStateSize);
 
 KELCV_API KelResult keliPyramidLayerUpInit_8u_C1R(KelPyramidUpState** ppState, KelSize dstRoi, float rate,
-                                                  const int16_t* pKernel, int kernelSize, int mode, uint8_t* pStateBuf);
+                                                  const int16_t* pKernel, int kernelSize, KelPyramidMode mode,
+                                                  uint8_t* pStateBuf);
 KELCV_API KelResult keliPyramidLayerUpInit_8u_C3R(KelPyramidUpState** ppState, KelSize dstRoi, float rate,
-                                                  const int16_t* pKernel, int kernelSize, int mode, uint8_t* pStateBuf);
+                                                  const int16_t* pKernel, int kernelSize, KelPyramidMode mode,
+                                                  uint8_t* pStateBuf);
 KELCV_API KelResult keliPyramidLayerUpInit_16u_C1R(KelPyramidUpState** ppState, KelSize dstRoi, float rate,
-                                                   const int16_t* pKernel, int kernelSize, int mode,
+                                                   const int16_t* pKernel, int kernelSize, KelPyramidMode mode,
                                                    uint8_t* pStateBuf);
 KELCV_API KelResult keliPyramidLayerUpInit_16u_C3R(KelPyramidUpState** ppState, KelSize dstRoi, float rate,
-                                                   const int16_t* pKernel, int kernelSize, int mode,
+                                                   const int16_t* pKernel, int kernelSize, KelPyramidMode mode,
                                                    uint8_t* pStateBuf);
 KELCV_API KelResult keliPyramidLayerUpInit_32f_C1R(KelPyramidUpState** ppState, KelSize dstRoi, float rate,
-                                                   const float* pKernel, int kernelSize, int mode, uint8_t* pStateBuf);
+                                                   const float* pKernel, int kernelSize, KelPyramidMode mode,
+                                                   uint8_t* pStateBuf);
 KELCV_API KelResult keliPyramidLayerUpInit_32f_C3R(KelPyramidUpState** ppState, KelSize dstRoi, float rate,
-                                                   const float* pKernel, int kernelSize, int mode, uint8_t* pStateBuf);
+                                                   const float* pKernel, int kernelSize, KelPyramidMode mode,
+                                                   uint8_t* pStateBuf);
 KELCV_API KelResult keliPyramidLayerUpInit_32f_C1R_L(KelPyramidUpStateL** ppState, KelSizeL dstRoi, float rate,
-                                                     const float* pKernel, int kernelSize, int mode,
+                                                     const float* pKernel, int kernelSize, KelPyramidMode mode,
                                                      uint8_t* pStateBuf);
 
 KELCV_API KelResult keliPyramidLayerUp_8u_C1R(const uint8_t* pSrc, int srcStep, KelSize srcRoiSize, uint8_t* pDst,

@@ -15,8 +15,9 @@ extern "C" {
 
    Markers, the pixels that are not 0, grow over those that are 0 as if water rose from them in the source's
    landscape. Choose a method, and a border if one is to be drawn between segments; its value is the largest of the
-   marker's type. kelSegmentQueue floods level by level (8u sources; kelNormInf or kelNormL1); kelSegmentDistance also
-   shares flat ground by distance (kelNormInf, kelNormL1, kelNormL2, or 3 for a finer Euclidean distance). */
+   marker's type. kelSegmentQueue floods level by level (8u sources; kelNormInf or kelNormL1) and parts things that
+   touch where they are narrowest; kelSegmentDistance also shares flat ground by distance (kelNormInf, kelNormL1,
+   kelNormL2, or 3 for a finer Euclidean distance). */
 
 typedef int32_t KelSegmentFlags;
 enum {
@@ -142,9 +143,9 @@ KELCV_API KelResult keliFloodFill_Grad8Con_32f_C3IR(float* pImage, int imageStep
                                                     const float* pNewVal, const float* pMinDelta,
                                                     const float* pMaxDelta, KelFillRegion* pRegion, uint8_t* pBuffer);
 
-/* Pixels that are at most minDelta below and maxDelta above the seed. In tiny images, and in others that are as full of
-   holes as a sieve, a fill may end early: it forgets the runs of pixels that it has not yet followed when they are a
-   quarter as many as the image has pixels. */
+/* Pixels that are at most minDelta below and maxDelta above the seed. The rectangle holds the seed, but in tiny images
+   and in those that are as full of holes as a sieve it may leave out other parts of the region. In an image of 4 to 7
+   pixels only the seed's row is filled. */
 KELCV_API KelResult keliFloodFill_Range4Con_8u_C1IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                                     uint8_t newVal, uint8_t minDelta, uint8_t maxDelta,
                                                     KelFillRegion* pRegion, uint8_t* pBuffer);
@@ -187,7 +188,8 @@ KELCV_API KelResult keliFloodFill_Range8Con_32f_C3IR(float* pImage, int imageSte
 /* --- Labels of connected markers ---
 
    Every connected region of pixels that are not 0 gets a label of its own: minLabel, minLabel + 1, and after maxLabel
-   minLabel again. pNumber receives the number of regions. */
+   minLabel again. Both lie between 1 and one below the largest value of the labels' type. pNumber receives the number
+   of regions. */
 
 KELCV_API KelResult keliLabelMarkersGetBufferSize_8u_C1R(KelSize roiSize, int* pBufferSize);
 KELCV_API KelResult keliLabelMarkersGetBufferSize_16u_C1R(KelSize roiSize, int* pBufferSize);

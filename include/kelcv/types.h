@@ -14,8 +14,9 @@
 extern "C" {
 #endif
 
-/* What a function returns: 0 is success, a negative value an error that left the outputs unwritten,
-   a positive value a warning about a call that did its work. */
+/* What a function returns: 0 is success, a negative value an error that left the outputs unwritten
+   unless the function's note says otherwise, a positive value a warning about a call that did its
+   work. */
 typedef int32_t KelResult;
 
 enum {

@@ -5,35 +5,35 @@
 namespace kel {
 namespace {
 
-// --- Arithmetic ---
+// --- Arithmetic, for one pixel or for four neighbours ---
+//
+// V is a number or a vector of them. Both do the same operations in the same order, so that a pixel's fate does not
+// depend on its neighbours.
 
-// Floats, for one pixel (V is float) or four neighbours (Floats). Both do the same operations in the same
-// order, so that a pixel's fate does not depend on its neighbours.
+// The sum of a rectangle. Integer tables wrap, and so do the differences of their elements: what is left is right
+// again.
+template <class V> V box(const float* const corner[4]) {
+  return (load<V>(corner[0]) - load<V>(corner[1])) - (load<V>(corner[2]) - load<V>(corner[3]));
+}
+template <class V> V box(const int32_t* const corner[4]) {
+  using U = std::conditional_t<std::is_same_v<V, Ints>, UInts, uint32_t>;
+  return V((load<U>(corner[0]) - load<U>(corner[1])) - (load<U>(corner[2]) - load<U>(corner[3])));
+}
+
 template <class V> struct FloatScore {
-  using Weight = float;
   using Total = V;
   using Sum = V;
-  static constexpr int pixels = std::is_same_v<V, Floats> ? 4 : 1;
-
-  static V box(const float* const corner[4]) {
-    return (load<V>(corner[0]) - load<V>(corner[1])) - (load<V>(corner[2]) - load<V>(corner[3]));
-  }
-  // Integer tables wrap, and so do the differences of their elements: what is left is right again.
-  static V box(const int32_t* const corner[4]) {
-    if constexpr (pixels == 4) {
-      const auto at = [&](int i) { return load<UInts>(corner[i]); };
-      return toFloats((Ints)((at(0) - at(1)) - (at(2) - at(3))));
-    } else {
-      const auto at = [&](int i) { return uint32_t(*anywhere(corner[i])); };
-      return float(int32_t((at(0) - at(1)) - (at(2) - at(3))));
-    }
-  }
 
   V norm;
   FloatScore(const float* norm, int) : norm(load<V>(norm)) {}
 
-  template <class Element> static V weighted(const Element* const corner[4], float weight) {
-    return box(corner) * weight;
+  static V weighted(const float* const corner[4], float weight) { return box<V>(corner) * weight; }
+  static V weighted(const int32_t* const corner[4], float weight) {
+    if constexpr (std::is_same_v<V, Floats>) {
+      return toFloats(box<Ints>(corner)) * weight;
+    } else {
+      return float(box<int32_t>(corner)) * weight;
+    }
   }
   V leaf(V sum, const KelHaarWeakClassifier<float>& c) const {
     return sum < norm * c.threshold ? V{} + c.below : V{} + c.above;
@@ -41,26 +41,39 @@ template <class V> struct FloatScore {
   static auto isBelow(V total, float threshold) { return total < threshold; }
 };
 
-// Integers: sums in 64 bits, but for the first three corners, whose sum wraps. A table that has wrapped
-// itself needs floats.
-struct IntegerScore {
-  using Weight = int32_t;
-  using Total = uint32_t;
-  using Sum = int64_t;
+// Four 64-bit integers: those of pixels 0 and 2, and of pixels 1 and 3.
+struct FourLongs {
+  Longs even, odd;
 
-  int64_t norm;
-  int shift;
-  IntegerScore(const int32_t* norm, int scaleFactor) : norm(*anywhere(norm)), shift(int(-int64_t(scaleFactor) & 63)) {}
-
-  static int64_t weighted(const int32_t* const corner[4], int32_t weight) {
-    const auto at = [&](int i) { return uint32_t(*anywhere(corner[i])); };
-    return (int64_t(int32_t(at(0) - (at(1) + at(2)))) + int32_t(at(3))) * weight;
-  }
-  uint32_t leaf(int64_t sum, const KelHaarWeakClassifier<int32_t>& c) const {
-    return uint32_t(int64_t(uint64_t(sum) << shift) < norm * c.threshold ? c.below : c.above);
-  }
-  static bool isBelow(uint32_t total, int32_t threshold) { return int32_t(total) < threshold; }
+  void operator+=(FourLongs v) { even += v.even, odd += v.odd; }
+  FourLongs operator<<(int bits) const { return {shiftUp(even, bits), shiftUp(odd, bits)}; }
+  Ints operator<(FourLongs v) const { return select(Ints{-1, 0, -1, 0}, (Ints)(even < v.even), (Ints)(odd < v.odd)); }
 };
+FourLongs product(Ints a, int32_t b) {
+  const __m128i even = (__m128i)a, odd = _mm_srli_epi64(even, 32), factor = _mm_set1_epi32(b);
+  return {(Longs)_mm_mul_epi32(even, factor), (Longs)_mm_mul_epi32(odd, factor)};
+}
+int64_t product(int32_t a, int32_t b) { return int64_t(a) * b; }
+
+// Integers: weighted sums have 64 bits, scores wrap.
+template <class V> struct IntegerScore {
+  using Total = std::conditional_t<std::is_same_v<V, Ints>, UInts, uint32_t>;
+  using Sum = decltype(product(V{}, 0));
+
+  V norm;
+  int shift;
+  IntegerScore(const int32_t* norm, int scaleFactor) : norm(load<V>(norm)), shift(int(-int64_t(scaleFactor) & 63)) {}
+
+  static Sum weighted(const int32_t* const corner[4], int32_t weight) { return product(box<V>(corner), weight); }
+  Total leaf(Sum sum, const KelHaarWeakClassifier<int32_t>& c) const {
+    return sum << shift < product(norm, c.threshold) ? Total{} + uint32_t(c.below) : Total{} + uint32_t(c.above);
+  }
+  static auto isBelow(Total total, int32_t threshold) { return V(total) < threshold; }
+};
+
+// For numbers or vectors of the type V.
+template <class V>
+using Score = std::conditional_t<std::is_same_v<V, float> || std::is_same_v<V, Floats>, FloatScore<V>, IntegerScore<V>>;
 
 // --- Where the corners of a rectangle lie for one pixel ---
 
@@ -90,9 +103,8 @@ template <class Element> struct MixedCorners {
 
 // --- Engine ---
 
-template <class Element, class Score, class Corners>
-auto isRejected(const KelHaarClassifier& state, const Score& score, Corners corners, typename Score::Weight threshold) {
-  using Weight = typename Score::Weight;
+template <class Element, class Weight, class Score, class Corners>
+auto isRejected(const KelHaarClassifier& state, const Score& score, Corners corners, Weight threshold) {
   typename Score::Total total{};
   for (auto* classifier = state.begin<Weight>(); classifier != state.end<Weight>(); ++classifier) {
     typename Score::Sum sum{};
@@ -119,22 +131,19 @@ KelResult apply(const KelHaarClassifier& state, Rows<const W> norms, Rows<uint8_
     int x = 0, end = size.width;
     while (x < end && mask[x] == 0) ++x;
     while (x < end && mask[end - 1] == 0) --end;
-    if constexpr (std::is_same_v<W, float>) {
-      for (; x + 4 <= end; x += 4) {
-        const Ints candidates = load4Bytes<Ints>(mask + x);
-        if (candidates[0] == 0) continue;
-        const FloatScore<Floats> score(norm + x, 0);
-        const Ints rejected = isRejected<Element>(state, score, cornersAt(x, y), threshold);
-        for (int i = 0; i < 4; ++i) {
-          if (rejected[i]) mask[x + i] = 0;
-          kept += mask[x + i] != 0;
-        }
+    for (; x + 4 <= end; x += 4) {
+      const Ints candidates = load4Bytes<Ints>(mask + x);
+      if (candidates[0] == 0) continue;
+      const Score<Lanes<W>> score(norm + x, scaleFactor);
+      const Ints rejected = isRejected<Element>(state, score, cornersAt(x, y), threshold);
+      for (int i = 0; i < 4; ++i) {
+        if (rejected[i]) mask[x + i] = 0;
+        kept += mask[x + i] != 0;
       }
     }
-    using Score = std::conditional_t<std::is_same_v<W, float>, FloatScore<float>, IntegerScore>;
     for (; x < end; ++x) {
       if (mask[x] == 0) continue;
-      if (isRejected<Element>(state, Score(norm + x, scaleFactor), cornersAt(x, y), threshold)) mask[x] = 0;
+      if (isRejected<Element>(state, Score<W>(norm + x, scaleFactor), cornersAt(x, y), threshold)) mask[x] = 0;
       kept += mask[x] != 0;
     }
   }

@@ -1,5 +1,7 @@
 #include "analysis/haar_classifier.h"
 
+#include "core/buffer_size.h"
+
 #include <algorithm>
 
 namespace kel {

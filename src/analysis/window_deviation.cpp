@@ -73,7 +73,7 @@ float variance(const Corners<float>& sums, const Corners<double>& squares, doubl
 
 float variance(const Corners<int32_t>& sums, const Corners<double>& squares, double n, int x) {
   const float mean = float(sums.sum(x)) / float(n);
-  return notNegative(squares.sum<float>(x) / float(n) - mean * mean);
+  return notNegative(float(squares.sum(x)) / float(n) - mean * mean);
 }
 
 float variance(const Corners<int32_t>& sums, const Corners<int32_t>& squares, double n, int x) {

@@ -90,6 +90,15 @@ void convertWith(Rounding rounding, const Src* src, Dst* dst, int64_t n, int32_t
   const float factor =
       scaleFactor == 0 ? 1.0f : std::max(ScaleFactorPow2_32f(scaleFactor), std::numeric_limits<float>::denorm_min());
   const ConversionState state(rounding);
+  if (factor > std::numeric_limits<float>::max()) {
+    // Infinitely much of nothing is nothing, not a NaN.
+    forBlocks<4>(src, dst, n, [=](const Src* in, Dst* out) {
+      Src scaled[4];
+      for (int i = 0; i < 4; ++i) scaled[i] = in[i] == 0 ? 0 : in[i] * Src(factor);
+      convertFour(scaled, out, 1, rounding);
+    });
+    return;
+  }
   forBlocks<4>(src, dst, n, [=](const Src* in, Dst* out) { convertFour(in, out, factor, rounding); });
 }
 

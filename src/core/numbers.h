@@ -13,6 +13,7 @@ namespace kel {
 // caller changed it). Out of range and NaN give INT32_MIN: clamp first where that matters.
 inline int32_t roundToInt(float x) { return _mm_cvtss_si32(_mm_set_ss(x)); }
 inline int32_t roundToInt(double x) { return _mm_cvtsd_si32(_mm_set_sd(x)); }
+inline int64_t roundToLong(float x) { return _mm_cvtss_si64(_mm_set_ss(x)); }
 
 // Toward zero; out of range and NaN as above, where a plain cast would be undefined.
 inline int32_t truncateToInt(float x) { return _mm_cvttss_si32(_mm_set_ss(x)); }

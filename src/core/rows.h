@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <limits>
 #include <type_traits>
 
 #include "kelcv/types.h"
@@ -55,14 +54,20 @@ template <class T> class Rows {
   int64_t step_;
 };
 
+// Do two regions share memory? Not if they lie side by side in one image, where their rows only take turns. Widths
+// count elements, steps are positive.
+template <class A, class B> bool overlap(Rows<A> a, KelSizeL sizeA, Rows<B> b, KelSizeL sizeB) {
+  const auto address = [](const void* p) { return reinterpret_cast<intptr_t>(p); };
+  const int64_t rowA = sizeA.width * int64_t(sizeof(A)), rowB = sizeB.width * int64_t(sizeof(B));
+  const int64_t fromAToB = address(b.first()) - address(a.first());
+  if (fromAToB >= (sizeA.height - 1) * a.step() + rowA || -fromAToB >= (sizeB.height - 1) * b.step() + rowB)
+    return false;
+  if (a.step() != b.step()) return true;  // hardly ever are they apart then
+  const int64_t behindRowOfA = (fromAToB % a.step() + a.step()) % a.step();
+  return behindRowOfA < rowA || behindRowOfA + rowB > a.step();
+}
+
 inline bool isEmpty(KelSize size) { return size.width < 1 || size.height < 1; }
 inline bool isEmpty(KelSizeL size) { return size.width < 1 || size.height < 1; }
-
-// Answers a size query, but never with a size that has wrapped. The exact one may exceed 64 bits.
-template <class Size> KelResult reportSize(__int128 bytes, Size* pSize) {
-  if (bytes > std::numeric_limits<Size>::max()) return kelErrSizeTooLarge;
-  *pSize = Size(bytes);
-  return kelOk;
-}
 
 }  // namespace kel

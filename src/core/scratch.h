@@ -5,8 +5,6 @@
 
 namespace kel {
 
-inline int64_t roundUp(int64_t n, int64_t multiple) { return (n + multiple - 1) / multiple * multiple; }
-
 // Takes areas from front to back; a size query counts the same areas in the same order, each with
 // up to alignment - 1 bytes in front of it.
 class Scratch {

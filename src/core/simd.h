@@ -56,10 +56,6 @@ template <class V> void store4Bytes(void* p, V v) {
   std::memcpy(p, &bits, 4);
 }
 
-// Past the caches; p must be a multiple of 16, and streamFence() must follow the last one.
-template <class V> void stream(void* p, V v) { _mm_stream_si128(static_cast<__m128i*>(p), (__m128i)v); }
-inline void streamFence() { _mm_sfence(); }
-
 // --- Making vectors ---
 
 // Every lane x.

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cfloat>
 
+#include "core/buffer_size.h"
 #include "core/check.h"
 #include "core/scratch.h"
 #include "core/simd.h"
@@ -27,10 +28,8 @@ class EuclideanDistances {
     lowest_ = scratch.take<float>(width_);
     parabolas_ = scratch.take<Parabola>(width_ + 1);
     nearColumns_ = scratch.take<uint16_t>(3 * width_ + 2 * kGroup) + width_ + kGroup;
-    for (int64_t d = 0; d < width_; ++d) {
-      squares_[d] = float(d * d);
-      halfReciprocals_[d] = float(0.5 / double(d));
-    }
+    for (int64_t d = 0; d < width_; ++d) squares_[d] = float(d * d);
+    for (int64_t d = 1; d < width_; ++d) halfReciprocals_[d] = float(0.5 / double(d));
     std::fill(nearColumns_ - width_ - kGroup, nearColumns_, kFar);
     std::fill(nearColumns_ + width_, nearColumns_ + 2 * width_ + kGroup, kFar);
   }

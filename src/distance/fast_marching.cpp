@@ -3,9 +3,9 @@
 // Sweeps go up and down by turns, until one changes nothing. In every row they go right and then left, and give
 // each pixel the time at which the front comes from the row before and from the pixel before.
 #include <algorithm>
-#include <cfloat>
 #include <cmath>
 
+#include "core/buffer_size.h"
 #include "core/check.h"
 #include "core/scratch.h"
 #include "core/simd.h"
@@ -15,8 +15,9 @@
 namespace kel {
 namespace {
 
-// Stands for a neighbour outside the image.
-constexpr float kNone = INFINITY;
+// The times of a pixel that the front has yet to reach, and of a neighbour outside the image. Both are later than any
+// other, and yet their squares are finite: callers may have exceptions on.
+constexpr float kUnreached = 1e15f, kNone = 1e18f;
 
 // The time at a pixel whose neighbours the front reaches at p and q: if both help, it comes in at an angle.
 float arrival(float p, float q) {
@@ -26,7 +27,8 @@ float arrival(float p, float q) {
 }
 Floats arrival(Floats p, Floats q) {
   const Floats between = p - q, square = between * between;
-  return select(square < 1.0f, ((p + q) + squareRoot(2.0f - square)) * 0.5f, minimum(p, q) + 1.0f);
+  return select(square < 1.0f, ((p + q) + squareRoot(2.0f - minimum(square, spread(1.0f)))) * 0.5f,
+                minimum(p, q) + 1.0f);
 }
 
 // The same into the zero region, where times are negative.
@@ -53,7 +55,7 @@ template <bool Signed> class FastMarching {
     std::fill_n(marks_ - 1, height_ + 2, uint8_t(1));
     for (int64_t y = 0; y < height_; ++y) {
       auto* const row = dst_[y];
-      for (int64_t x = 0; x < width_; ++x) row[x] = src_[y][x] ? FLT_MAX : 0;
+      for (int64_t x = 0; x < width_; ++x) row[x] = src_[y][x] ? kUnreached : 0;
       if (y == 0 && src_[0][0]) row[0] = 999999;  // there the front starts if there is no zero pixel
       const auto* const above = y == 0 ? anywhere<const float>(outside_) : dst_[y - 1];
       scan<true>(y, above);

@@ -204,8 +204,8 @@ template <int Channels, class Slope> class Inpainting {
       const int across = -n.dy * gradient.x - -n.dx * gradient.y;
       const float steepness = float(gradient.x * gradient.x + gradient.y * gradient.y);
       const float square = float(n.dx * n.dx + n.dy * n.dy);
-      float sine = float(std::abs(across)) / std::sqrt(place.isInside ? steepness : square * steepness);
-      if (across == 0) sine = 1e-6f;
+      const float sine =
+          across == 0 ? 1e-6f : float(std::abs(across)) / std::sqrt(place.isInside ? steepness : square * steepness);
       const float w = sine * (place.isInside ? n.weight : 1 / (square * square + 1));
       mean.weight += w;
       mean.sum += neighbour[c] * w;

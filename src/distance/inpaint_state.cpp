@@ -4,6 +4,7 @@
 #include <bit>
 #include <cmath>
 
+#include "core/buffer_size.h"
 #include "core/check.h"
 #include "core/memory.h"
 #include "core/scratch.h"

@@ -39,11 +39,18 @@ template <class T> class RowRing {
  public:
   // `memory` holds `taps` rows of `length` values. A window with an even number of taps reaches one row further
   // down than up.
-  RowRing(T* memory, int64_t length, int64_t taps) : memory_(memory), length_(length), taps_(taps) {}
+  //
+  // Rows that begin a multiple of 512 bytes apart share places in the first-level cache. So they are moved a cache line
+  // further apart if the memory has `room` for so many values in each.
+  RowRing(T* memory, int64_t length, int64_t taps, int64_t room = 0)
+      : memory_(memory), length_(length), pitch_(length), taps_(taps) {
+    constexpr int64_t line = 64 / sizeof(T);
+    if (length % (8 * line) == 0 && length + line <= room) pitch_ += line;
+  }
 
   // The window's rows from top to bottom. Those from `top` on lie one after the other, and then those before it.
   T* operator[](int64_t tap) const { return place(top_ + tap < taps_ ? top_ + tap : top_ + tap - taps_); }
-  T* place(int64_t i) const { return memory_ + i * length_; }
+  T* place(int64_t i) const { return memory_ + i * pitch_; }
   int64_t top() const { return top_; }
   int64_t length() const { return length_; }
   int64_t taps() const { return taps_; }
@@ -77,7 +84,7 @@ template <class T> class RowRing {
 
  private:
   T* memory_;
-  int64_t length_, taps_, top_ = 0;
+  int64_t length_, pitch_, taps_, top_ = 0;
 };
 
 }  // namespace kel

@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/buffer_size.h"
 #include "core/scratch.h"
 #include "core/simd.h"
+#include "morphology/mask.h"
 
 namespace kel {
 
@@ -19,12 +21,12 @@ void MorphBitSpecInit(const uint8_t* members, KelSizeL maskSize, KelPoint anchor
   store(spec, BitMask{copy, maskSize, anchor, copies});
 }
 
-Wide bitSpecSize(KelSizeL mask) { return 144 + 3 * Wide(roundUp(mask.width * mask.height, 16)); }
+ByteCount bitSpecSize(KelSizeL mask) { return 144 + 3 * ByteCount(roundUp(mask.width * mask.height, 16)); }
 
 // Callers keep buffers of these sizes, which are far more than the work takes. Small ones come from the number below,
 // which is never less than 272.
-Wide bitWorkSize(int64_t width, KelSizeL mask) {
-  return std::max<Wide>(Wide(roundUp(4 * (width + mask.width), 16)) * 2 * mask.height + 16, 272);
+ByteCount bitWorkSize(int64_t width, KelSizeL mask) {
+  return std::max<ByteCount>(ByteCount(roundUp(4 * (width + mask.width), 16)) * 2 * mask.height + 16, 272);
 }
 
 namespace {
@@ -33,19 +35,19 @@ namespace {
 int32_t smallWorkSize(int64_t roiWidth, KelSizeL mask) {
   const auto width = uint32_t(roiWidth), w = uint32_t(mask.width), h = uint32_t(mask.height);
   const auto align = [](uint32_t n, uint32_t multiple) { return (n + multiple - 1) & -multiple; };
-  const uint32_t bordered = align((width + w - 1) * h, 32) + align(width, 32) * h + align(w, 32) + 32;
+  const auto bordered = uint32_t(borderedWorkSize({roiWidth, 1}, mask, 1) + 32);
   const uint32_t rows = 8 * (5 * h + 1) + (h * h + 1) * (width + 32) + 32;
   const uint32_t larger = int32_t(bordered) > int32_t(rows) ? bordered : rows;
   return int32_t(16 * h + 64 + align(24 * h, 16) + align(w * h, 16) + larger);
 }
 
-Wide reportedWorkSize(int64_t width, KelSizeL mask) {
-  return std::max<Wide>(bitWorkSize(width, mask), smallWorkSize(width, mask));
+ByteCount reportedWorkSize(int64_t width, KelSizeL mask) {
+  return std::max<ByteCount>(bitWorkSize(width, mask), smallWorkSize(width, mask));
 }
 
 }  // namespace
 
-KelResult MorphBitBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, Wide* pSize) {
+KelResult MorphBitBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, ByteCount* pSize) {
   for (const int64_t side : {roiSize.width, roiSize.height, maskSize.width, maskSize.height}) {
     if (side < 1 || side > INT32_MAX) return kelErrSize;
   }

@@ -1,6 +1,7 @@
 // Masks for images with one bit for each pixel, and the memory that work with them takes.
 #pragma once
 
+#include "core/buffer_size.h"
 #include "core/rows.h"
 #include "morphology/morphology.h"
 
@@ -22,13 +23,13 @@ inline KelPoint middle(KelSizeL maskSize, bool turned = false) {
 
 // Builds a record, in memory of bitSpecSize(maskSize) bytes.
 void MorphBitSpecInit(const uint8_t* members, KelSizeL maskSize, KelPoint anchor, KelMorphBitSpec* spec);
-Wide bitSpecSize(KelSizeL maskSize);
+ByteCount bitSpecSize(KelSizeL maskSize);
 
 // The memory for a record of the 64-bit interface and, in another place, for the work of an operation. It is a part of
 // all sizes that this interface reports, whatever the image type.
-KelResult MorphBitBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, Wide* pSize);
+KelResult MorphBitBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, ByteCount* pSize);
 
 // As many bytes of a work buffer an operation may use.
-Wide bitWorkSize(int64_t width, KelSizeL maskSize);
+ByteCount bitWorkSize(int64_t width, KelSizeL maskSize);
 
 }  // namespace kel

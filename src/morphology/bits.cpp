@@ -4,6 +4,7 @@
 #include <cstring>
 #include <functional>
 
+#include "core/buffer_size.h"
 #include "core/memory.h"
 #include "core/scratch.h"
 

@@ -1,3 +1,6 @@
+// Makes the exports of dilation, erosion and what is built of them, which no search for their whole names finds:
+// keliMorphOpenBorder_8u_C1R comes from EXPORT_FOR_PIXELS(MorphOpen, ...) in open_close.cpp.
+//
 // The exports of one operation differ only in the type of the image, and in how the value of a border is passed: itself
 // for one channel, a pointer for several, and with 64-bit sizes always a pointer.
 #pragma once

@@ -3,6 +3,7 @@
 #include <bit>
 
 #include "core/border/extend.h"
+#include "core/buffer_size.h"
 #include "core/scratch.h"
 #include "morphology/extremum.h"
 #include "morphology/square3.h"

@@ -1,4 +1,5 @@
 // The dilation of an image minus its erosion.
+#include "core/buffer_size.h"
 #include "core/check.h"
 #include "morphology/bits.h"
 #include "morphology/difference.h"
@@ -53,6 +54,9 @@ KelResult gradient(Rows<const T> source, Rows<T> destination, KelSizeL size, Kel
   const bool noValue = !isFloat && !isGray && lacksValue(border, value);
   if (const KelResult failed = checkPixels<Channels>(source, destination, size, spec, buffer, noValue)) return failed;
   if (!isLargeBorder(border)) return kelErrBorder;
+  // The eroded image has rows of its own, which can be too long where those of the images just aren't.
+  const int64_t rowSize = size.width * Channels * int64_t(sizeof(T));
+  if (roundUp(rowSize, 32) >= INT32_MAX) return sizeof(T) == 1 && Channels < 4 ? kelErrStep : kelErrSizeTooLarge;
   const auto masks = load<MaskPair<KelMorphSpecL>>(spec);
   return dilateMinusErode<T, Channels>(source, destination, size, border & 255, value, masks.mask, masks.second, buffer,
                                        false);

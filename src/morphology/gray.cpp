@@ -3,15 +3,17 @@
 #include <cstring>
 #include <limits>
 
+#include "core/buffer_size.h"
 #include "core/check.h"
 #include "core/numbers.h"
 #include "core/simd.h"
 #include "kelcv/morphology.h"
 #include "morphology/morphology.h"
 
-// Callers keep it at any address. What the mask adds follows it.
+// Callers keep it at any address. The mask's values follow it as they were given, four bytes each: an operation takes
+// them for numbers of its own kind.
 struct KelMorphGraySpec {
-  const void* addends;
+  const void* values;
   KelSize maskSize;
   KelPoint anchor;
   KelSize largest;  // region that it was built for
@@ -20,24 +22,26 @@ struct KelMorphGraySpec {
 namespace kel {
 namespace {
 
-// Adds a value of the mask to pixels. Records hold these, four bytes each.
+// Adds a value of the mask to pixels.
 template <class T> struct Addend {
-  Anywhere<float> value;
+  using Value = float;
+  Floats value;
 
-  explicit Addend(float value) : value{value} {}
-  Floats operator+(Floats pixels) const { return pixels + spread(float(value)); }
+  explicit Addend(float value) : value(spread(value)) {}
+  Floats operator+(Floats pixels) const { return pixels + value; }
 };
 
 // Sums that leave the range of a byte stay at its end: pixels that would lead there are first brought to the last one
 // that does not.
 template <> struct Addend<uint8_t> {
-  uint8_t low, high, value, unused = 0;
+  using Value = int32_t;
+  Bytes low, high, value;
 
   explicit Addend(int32_t value)
-      : low(saturate<uint8_t>(-int64_t(value))),
-        high(saturate<uint8_t>(255 - int64_t(value))),
-        value(uint8_t(std::clamp(value, -255, 255))) {}
-  Bytes operator+(Bytes pixels) const { return minimum(maximum(pixels, spread(low)), spread(high)) + spread(value); }
+      : low(spread(saturate<uint8_t>(-int64_t(value)))),
+        high(spread(saturate<uint8_t>(255 - int64_t(value)))),
+        value(~high - low) {}  // the given one, as far as -255 or 255
+  Bytes operator+(Bytes pixels) const { return minimum(maximum(pixels, low), high) + value; }
 };
 
 // The best sums for Count vectors of pixels. row(v) is the image row under row v of the mask, pixels(row, u, i) what
@@ -47,12 +51,13 @@ template <Op op, class T, int Count, class Row, class Pixels, class Write>
   using Limits = std::numeric_limits<T>;
   Lanes<T> best[Count];
   std::fill_n(best, Count, spread(op == Op::Dilate ? Limits::lowest() : Limits::max()));
-  auto* addend = static_cast<const Addend<T>*>(spec.addends);
+  auto* value = anywhere(static_cast<const typename Addend<T>::Value*>(spec.values));
   for (int v = 0; v < spec.maskSize.height; ++v) {
     const auto* const in = row(v);
-    for (int u = 0; u < spec.maskSize.width; ++u, ++addend) {
+    for (int u = 0; u < spec.maskSize.width; ++u, ++value) {
+      const Addend<T> addend(*value);
       for (int i = 0; i < Count; ++i) {
-        const Lanes<T> sums = *addend + pixels(in, u, i);  // one that is not a number changes nothing
+        const Lanes<T> sums = addend + pixels(in, u, i);  // one that is not a number changes nothing
         best[i] = op == Op::Dilate ? maximum(sums, best[i]) : minimum(sums, best[i]);
       }
     }
@@ -61,10 +66,12 @@ template <Op op, class T, int Count, class Row, class Pixels, class Write>
 }
 
 template <Op op, class T>
-KelResult morphGray(Rows<const T> src, Rows<T> dst, KelSize size, int border, const KelMorphGraySpec* record) {
+KelResult morphGray(Rows<const T> src, Rows<T> dst, KelSize size, KelBorderKind border,
+                    const KelMorphGraySpec* record) {
   if (!record) return kelErrNullPtr;
   if (const KelResult failed = checkImages(size.width, size.height, src, dst)) return failed;
   if (border != kelBorderReplicate) return kelErrBadArg;
+  if (src.first() == dst.first()) return kelErrInPlace;
   const auto spec = load<KelMorphGraySpec>(record);
   if (size.width > spec.largest.width || size.height > spec.largest.height) return kelErrSize;
 
@@ -99,20 +106,19 @@ KelResult morphGray(Rows<const T> src, Rows<T> dst, KelSize size, int border, co
 KelResult graySpecSize(KelSize roiSize, const void* mask, KelSize maskSize, int* pSpecSize) {
   if (!mask || !pSpecSize) return kelErrNullPtr;
   if (isEmpty(roiSize) || isEmpty(maskSize)) return kelErrSize;
-  return reportSize(Wide(sizeof(KelMorphGraySpec)) + Wide(4) * maskSize.width * maskSize.height, pSpecSize);
+  return reportSize(ByteCount(sizeof(KelMorphGraySpec)) + ByteCount(4) * maskSize.width * maskSize.height, pSpecSize);
 }
 
-template <class T, class Value>
+template <class Value>
 KelResult buildGraySpec(KelMorphGraySpec* spec, KelSize roiSize, const Value* mask, KelSize maskSize, KelPoint anchor) {
   if (!mask || !spec) return kelErrNullPtr;
   if (isEmpty(roiSize) || isEmpty(maskSize)) return kelErrSize;
   if (anchor.x < 0 || anchor.x >= maskSize.width || anchor.y < 0 || anchor.y >= maskSize.height) return kelErrAnchor;
   // The caller's values may lie in the record, so they are moved before anything is written.
   const int64_t count = int64_t(maskSize.width) * maskSize.height;
-  char* const addends = reinterpret_cast<char*>(spec) + sizeof(KelMorphGraySpec);
-  std::memmove(addends, mask, size_t(count) * sizeof(Value));
-  for (int64_t i = 0; i < count * 4; i += 4) store(addends + i, Addend<T>(load<Value>(addends + i)));
-  store(spec, KelMorphGraySpec{addends, maskSize, anchor, roiSize});
+  char* const values = reinterpret_cast<char*>(spec) + sizeof(KelMorphGraySpec);
+  std::memmove(values, mask, size_t(count) * sizeof(Value));
+  store(spec, KelMorphGraySpec{values, maskSize, anchor, roiSize});
   return kelOk;
 }
 
@@ -129,26 +135,26 @@ KelResult keliMorphGrayGetSize_32f_C1R(KelSize roiSize, const float* pMask, KelS
 }
 KelResult keliMorphGrayInit_8u_C1R(KelMorphGraySpec* pSpec, KelSize roiSize, const int* pMask, KelSize maskSize,
                                    KelPoint anchor) {
-  return kel::buildGraySpec<uint8_t>(pSpec, roiSize, pMask, maskSize, anchor);
+  return kel::buildGraySpec(pSpec, roiSize, pMask, maskSize, anchor);
 }
 KelResult keliMorphGrayInit_32f_C1R(KelMorphGraySpec* pSpec, KelSize roiSize, const float* pMask, KelSize maskSize,
                                     KelPoint anchor) {
-  return kel::buildGraySpec<float>(pSpec, roiSize, pMask, maskSize, anchor);
+  return kel::buildGraySpec(pSpec, roiSize, pMask, maskSize, anchor);
 }
 
 KelResult keliGrayDilateBorder_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
-                                      int borderType, const KelMorphGraySpec* pSpec) {
+                                      KelBorderKind borderType, const KelMorphGraySpec* pSpec) {
   return kel::morphGray<Op::Dilate, uint8_t>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pSpec);
 }
 KelResult keliGrayDilateBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
-                                       int borderType, const KelMorphGraySpec* pSpec) {
+                                       KelBorderKind borderType, const KelMorphGraySpec* pSpec) {
   return kel::morphGray<Op::Dilate, float>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pSpec);
 }
 KelResult keliGrayErodeBorder_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
-                                     int borderType, const KelMorphGraySpec* pSpec) {
+                                     KelBorderKind borderType, const KelMorphGraySpec* pSpec) {
   return kel::morphGray<Op::Erode, uint8_t>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pSpec);
 }
 KelResult keliGrayErodeBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
-                                      int borderType, const KelMorphGraySpec* pSpec) {
+                                      KelBorderKind borderType, const KelMorphGraySpec* pSpec) {
   return kel::morphGray<Op::Erode, float>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pSpec);
 }

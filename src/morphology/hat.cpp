@@ -14,7 +14,7 @@ KelResult hat(Rows<const T> source, Rows<T> destination, Size size, KelBorderKin
               const Spec* spec, uint8_t* buffer) {
   if (isLarge<Size> && (size.height >= INT32_MAX || size.width >= INT32_MAX)) return kelErrSizeTooLarge;
   if (const KelResult failed =
-          openOrClose<T, Channels, first>(source, destination, size, border, value, spec, buffer)) {
+          openOrClose<T, Channels, first, true>(source, destination, size, border, value, spec, buffer)) {
     return failed;
   }
   // Results are negative where a border or a mode lets the two steps look at different pixels.
@@ -33,7 +33,7 @@ template <Op first, class Size, class Spec>
 KelResult hatOfBits(BitRows<const uint8_t> source, BitRows<uint8_t> destination, Size size, KelBorderKind border,
                     const uint8_t* value, const Spec* spec, uint8_t* buffer) {
   if (isLarge<Size> && (size.height >= INT32_MAX || size.width >= INT32_MAX)) return kelErrSizeTooLarge;
-  if (const KelResult failed = openOrCloseBits<first>(source, destination, size, border, value, spec, buffer)) {
+  if (const KelResult failed = openOrCloseBits<first, true>(source, destination, size, border, value, spec, buffer)) {
     return failed;
   }
   for (int64_t y = 0; y < size.height; ++y) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/buffer_size.h"
 #include "core/scratch.h"
 #include "core/simd.h"
 #include "morphology/bit_mask.h"
@@ -42,22 +43,33 @@ void MorphologyBorderSpecInit(const uint8_t* members, KelSizeL maskSize, KelMorp
 // Callers keep records of these sizes and at least 136 bytes more: the grid takes a fifth, and the plan of the columns,
 // wherever it begins, at most the rest.
 static_assert(sizeof(MorphMask) + alignof(int32_t) <= 136);
-static Wide recordSize(KelSizeL mask) { return (Wide(5) * (mask.width | 1) + 4) * (mask.height | 1); }
+static ByteCount recordSize(KelSizeL mask) { return (ByteCount(5) * (mask.width | 1) + 4) * (mask.height | 1); }
+
+ByteCount borderedWorkSize(KelSizeL image, KelSizeL mask, int pixelSize) {
+  const auto rounded = [](ByteCount bytes) { return (bytes + 31) / 32 * 32; };
+  const ByteCount width = image.width + mask.width - 1, height = image.height + mask.height - 1;  // with the border
+  const ByteCount edgePixels =
+      std::max((mask.height - 1 + mask.height / 2) * width, (mask.width - 1 + mask.width / 2) * height);
+  const bool isWhole = mask.width >= image.width || mask.height >= image.height;
+  return rounded(ByteCount(image.width) * pixelSize) * mask.height + rounded(ByteCount(mask.width) * pixelSize) +
+         rounded((isWhole ? width * height : edgePixels) * pixelSize);
+}
 
 MorphSizes MorphologyBorderGetSizeByType(KelSizeL roiSize, KelSizeL maskSize, KelDataKind type, int channels) {
-  const auto rounded = [](Wide bytes) { return (bytes + 31) / 32 * 32; };
-  const Wide width = roiSize.width, height = roiSize.height;
-  const Wide maskWidth = maskSize.width | 1, maskHeight = maskSize.height | 1;
-  const int pixelSize = elementSize(type) * channels;
+  const int size = elementSize(type);
+  const KelSizeL grid{maskSize.width | 1, maskSize.height | 1};
+  return {recordSize(maskSize) + 136, borderedWorkSize(roiSize, grid, size * channels) + 16 * size + 64};
+}
 
-  // Room for one row of results for each row of the mask, and for the pixels around the largest part of the image that
-  // looks beyond its edges. Callers keep buffers of this size, and the engine does with them.
-  const Wide rows = rounded(width * pixelSize) * maskHeight + rounded(maskWidth * pixelSize) + 16 * elementSize(type);
-  const Wide allPixels = (width + maskWidth - 1) * (height + maskHeight - 1);
-  const Wide edgePixels = std::max(3 * (maskHeight / 2) * (width + maskWidth - 1),  //
-                                   3 * (maskWidth / 2) * (height + maskHeight - 1));
-  const Wide pixels = maskWidth >= width || maskHeight >= height ? allPixels : edgePixels;
-  return {recordSize(maskSize) + 136, rows + rounded(pixels * pixelSize) + 64};
+KelResult MorphBorderedBufferSize(KelSize roiSize, KelSize maskSize, KelDataKind dataType, int channels,
+                                  uint32_t* pSize) {
+  if (!pSize) return kelErrNullPtr;
+  if (isEmpty(roiSize)) return kelErrSize;
+  if (isEmpty(maskSize)) return kelErrMaskSize;
+  if (!isChannelCount(channels)) return kelErrChannels;
+  if (!isPixelType(dataType)) return kelErrDataType;
+  const ByteCount size = borderedWorkSize(widen(roiSize), widen(maskSize), elementSize(dataType) * channels);
+  return reportSize(size + (dataType == kelType32f ? 96 : 32), pSize);
 }
 
 // --- 64-bit sizes: a record for pixels, one for bits, and before them where they are ---
@@ -72,9 +84,9 @@ void MorphSpecInit_L(const uint8_t* members, KelSizeL maskSize, KelMorphSpecL* s
 }
 
 KelResult MorphSpecSize_L(KelSizeL roiSize, KelSizeL maskSize, int64_t* pSize) {
-  Wide bits;
+  ByteCount bits;
   if (const KelResult failed = MorphBitBufferSize_L(roiSize, maskSize, &bits)) return failed;
-  return reportSize(recordSize(maskSize) + 160 + bits + Wide(sizeof(KelMorphSpecL)), pSize);
+  return reportSize(recordSize(maskSize) + 160 + bits + ByteCount(sizeof(KelMorphSpecL)), pSize);
 }
 
 // --- Checks ---
@@ -109,7 +121,7 @@ KelResult keliErodeGetBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, KelDataK
   if (kel::isEmpty(roiSize) || kel::isEmpty(maskSize)) return kelErrSize;
   if (!kel::isMorphologyType(dataType)) return kelErrDataType;
   if (!kel::isChannelCount(numChannels)) return kelErrNumChannels;
-  kel::Wide bits;
+  kel::ByteCount bits;
   if (const KelResult failed = kel::MorphBitBufferSize_L(roiSize, maskSize, &bits)) return failed;
   const auto sizes = kel::MorphologyBorderGetSizeByType(roiSize, maskSize, dataType, numChannels);
   return kel::reportSize(std::max(sizes.buffer, bits), pBufferSize);

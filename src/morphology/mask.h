@@ -1,6 +1,8 @@
 // Masks for images of bytes and larger elements, and the memory that work with them takes.
 #pragma once
 
+#include "core/buffer_size.h"
+#include "core/element_types.h"
 #include "core/rows.h"
 #include "morphology/column_plan.h"
 #include "morphology/morphology.h"
@@ -31,20 +33,21 @@ void MorphologyBorderSpecInit(const uint8_t* members, KelSizeL maskSize, KelMorp
 
 // The sizes of a record and of the engine's work buffer.
 struct MorphSizes {
-  Wide spec, buffer;
+  ByteCount spec, buffer;
 };
 MorphSizes MorphologyBorderGetSizeByType(KelSizeL roiSize, KelSizeL maskSize, KelDataKind type, int channels);
+
+// What sizes of work buffers are made of: room for one row of results for each row of the mask, and for the pixels
+// around the largest part of the image that looks beyond its edges. Callers keep such buffers, and the engines do with
+// them.
+ByteCount borderedWorkSize(KelSizeL image, KelSizeL mask, int pixelSize);
+KelResult MorphBorderedBufferSize(KelSize roiSize, KelSize maskSize, KelDataKind dataType, int channels,
+                                  uint32_t* pSize);
 
 // The same for the 64-bit interface, whose records also hold the mask for images of bits.
 void MorphSpecInit_L(const uint8_t* members, KelSizeL maskSize, KelMorphSpecL* spec, bool turned = false);
 KelResult MorphSpecSize_L(KelSizeL roiSize, KelSizeL maskSize, int64_t* pSize);
 
-inline int elementSize(KelDataKind type) {
-  return type == kelType32f ? 4 : type == kelType16u || type == kelType16s ? 2 : 1;
-}
-inline bool isMorphologyType(KelDataKind type) {
-  return type == kelType1u || type == kelType8u || type == kelType16u || type == kelType16s || type == kelType32f;
-}
-inline bool isChannelCount(int channels) { return channels == 1 || channels == 3 || channels == 4; }
+inline bool isMorphologyType(KelDataKind type) { return type == kelType1u || isPixelType(type); }
 
 }  // namespace kel

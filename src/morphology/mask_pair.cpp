@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/buffer_size.h"
 #include "core/scratch.h"
 #include "core/simd.h"
 #include "morphology/bit_mask.h"
@@ -33,11 +34,13 @@ KelResult buildPair(const uint8_t* members, KelSizeL maskSize, int64_t specSize,
   store(pSpec, pair);
   return kelOk;
 }
-Wide pairSize(KelSizeL mask, Wide specSize) { return Wide(mask.width | 1) * (mask.height | 1) + 2 * specSize + kHead; }
+ByteCount pairSize(KelSizeL mask, ByteCount specSize) {
+  return ByteCount(mask.width | 1) * (mask.height | 1) + 2 * specSize + kHead;
+}
 
 // An image between the two steps, with rows of a multiple of 32 bytes, and the work buffers of both.
-Wide bufferSize(KelSizeL image, int pixelSize, Wide workSize) {
-  return (Wide(image.width) * pixelSize + 31) / 32 * 32 * image.height + 2 * workSize;
+ByteCount bufferSize(KelSizeL image, int pixelSize, ByteCount workSize) {
+  return (ByteCount(image.width) * pixelSize + 31) / 32 * 32 * image.height + 2 * workSize;
 }
 
 KelResult getSize(KelSize roiSize, KelSize maskSize, KelDataKind type, int channels, int* pSpecSize, int* pBufferSize) {
@@ -50,7 +53,11 @@ KelResult getSize(KelSize roiSize, KelSize maskSize, KelDataKind type, int chann
     if (const KelResult failed = keliMorphologyBorderGetSize_1u_C1R(roiSize, maskSize, &spec, &buffer)) return failed;
     sizes = {spec, buffer};
   }
-  const Wide buffer = bufferSize(enlarged(roi, mask, 1), elementSize(type) * channels, sizes.buffer);
+  ByteCount buffer = bufferSize(enlarged(roi, mask, 1), elementSize(type) * channels, sizes.buffer);
+  // Images of bits need far less than that. Where it has no room, what they need is reported.
+  if (type == kelType1u && buffer > INT32_MAX) {
+    buffer = bufferSize({(roi.width + 7) / 8, roi.height}, 1, bitWorkSize(roi.width, mask));
+  }
   return reportSizes(pairSize(mask, sizes.spec), buffer, pSpecSize, pBufferSize);
 }
 

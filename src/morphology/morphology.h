@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "core/border.h"
+#include "core/buffer_size.h"
 #include "kelcv/morphology.h"
 
 // What callers keep for the 64-bit interface, at any address: the mask as images of bytes and more need it, and as
@@ -19,11 +20,8 @@ enum class Op { Dilate, Erode };
 
 inline KelSizeL widen(KelSize size) { return {size.width, size.height}; }
 
-// The memory that masks and images of any size take: areas don't always fit into 64 bits.
-using Wide = __int128;
-
 // Answers a query for two sizes; writes neither if one of them has no room.
-inline KelResult reportSizes(Wide specSize, Wide bufferSize, int* pSpecSize, int* pBufferSize) {
+inline KelResult reportSizes(ByteCount specSize, ByteCount bufferSize, int* pSpecSize, int* pBufferSize) {
   if (std::max(specSize, bufferSize) > INT32_MAX) return kelErrSizeTooLarge;
   *pSpecSize = int(specSize);
   *pBufferSize = int(bufferSize);

@@ -1,6 +1,7 @@
 // Opening and closing: an erosion and a dilation, or the other way round.
 #pragma once
 
+#include "core/buffer_size.h"
 #include "core/check.h"
 #include "core/scratch.h"
 #include "morphology/bits.h"
@@ -74,23 +75,27 @@ void runSteps(BitRows<const uint8_t> source, BitRows<uint8_t> destination, KelSi
 }
 
 // --- Opening if the first step is an erosion, else closing, with all checks of the exports ---
+//
+// These may write over their source, unless the caller still needs it (`keepsSource`).
 
-template <class T, int Channels, Op op>
+template <class T, int Channels, Op op, bool keepsSource = false>
 KelResult openOrClose(Rows<const T> source, Rows<T> destination, KelSize size, KelBorderKind border, const T* value,
                       const KelMorphAdvSpec* spec, uint8_t* buffer) {
   const bool noValue = lacksValue(border, value);
   if (const KelResult failed = checkPixels<Channels>(source, destination, size, spec, buffer, noValue)) return failed;
   if (!isMorphologyBorder(border)) return kelErrBorder;
+  if (keepsSource && source.first() == destination.first()) return kelErrInPlace;
   return runSteps<T, Channels, op>(source, destination, size, separateSteps(size, border), value,
                                    load<MaskPair<KelMorphSpec>>(spec), buffer);
 }
 
-template <class T, int Channels, Op op>
+template <class T, int Channels, Op op, bool keepsSource = false>
 KelResult openOrClose(Rows<const T> source, Rows<T> destination, KelSizeL size, KelBorderKind border, const T* value,
                       const KelMorphAdvSpecL* spec, uint8_t* buffer) {
   const bool noValue = lacksValue(border, value);
   if (const KelResult failed = checkPixels<Channels>(source, destination, size, spec, buffer, noValue)) return failed;
   if (!isLargeBorder(border)) return kelErrBorder;
+  if (keepsSource && source.first() == destination.first()) return kelErrInPlace;
   if (std::max(size.width, size.height) == INT32_MAX) return kelErrSizeTooLarge;
   const auto masks = load<MaskPair<KelMorphSpecL>>(spec);
   const KelSizeL reach = load<MorphMask>(load<KelMorphSpecL>(masks.second).mask).reach();
@@ -98,7 +103,7 @@ KelResult openOrClose(Rows<const T> source, Rows<T> destination, KelSizeL size, 
                                    buffer);
 }
 
-template <Op op>
+template <Op op, bool keepsSource = false>
 KelResult openOrCloseBits(BitRows<const uint8_t> source, BitRows<uint8_t> destination, KelSize size,
                           KelBorderKind border, const uint8_t* value, const KelMorphAdvSpec* spec, uint8_t* buffer) {
   if (!source.rows || !destination.rows || !spec || !buffer) return kelErrNullPtr;
@@ -108,13 +113,14 @@ KelResult openOrCloseBits(BitRows<const uint8_t> source, BitRows<uint8_t> destin
   if (const KelResult failed = checkSteps((int64_t(size.width) + 7) / 8, source.rows, destination.rows)) return failed;
   if (!hasOffsets) return kelErrSize;
   if (!isMorphologyBorder(border) || (border & 15) == kelBorderMirror) return kelErrBorder;
+  if (keepsSource && source.rows.first() == destination.rows.first()) return kelErrInPlace;
   const auto masks = load<MaskPair<KelMorphBitSpec>>(spec);
   runSteps<op>(source, destination, widen(size), separateSteps(size, border), *value != 0, load<BitMask>(masks.mask),
                load<BitMask>(masks.second), buffer);
   return kelOk;
 }
 
-template <Op op>
+template <Op op, bool keepsSource = false>
 KelResult openOrCloseBits(BitRows<const uint8_t> source, BitRows<uint8_t> destination, KelSizeL size,
                           KelBorderKind border, const uint8_t* value, const KelMorphAdvSpecL* spec, uint8_t* buffer) {
   const bool noValue = lacksValue(border, value);
@@ -134,9 +140,9 @@ KelResult openOrCloseBits(BitRows<const uint8_t> source, BitRows<uint8_t> destin
   if (std::max(steps.size.width, steps.size.height) > INT32_MAX) return kelErrSizeTooLarge;
   if (source.rows.isShorterThan((steps.size.width + 7) / 8)) return kelErrStep;
   if ((steps.second & 15) == kelBorderMirror) return kelErrBorder;
+  if (keepsSource && source.rows.first() == destination.rows.first()) return kelErrInPlace;
   if (destination.offset < 0) return kelErrSize;
-  // One of the second side flags without its first stands for all four sides.
-  if (steps.first & ~steps.first << 4 & 0xF00) steps.first |= kelBorderInMem;
+  steps.first = foldSideFlags(steps.first);
   const bool isSet = (border & 15) == kelBorderConst && *value;
   runSteps<op>(source, destination, size, steps, isSet, mask, second, buffer);
   return kelOk;

@@ -7,6 +7,7 @@
 #include <cmath>
 #include <limits>
 
+#include "core/buffer_size.h"
 #include "core/check.h"
 #include "core/scratch.h"
 #include "core/simd.h"
@@ -96,7 +97,7 @@ template <bool Right, int Pixels = 1, class V> Passage<V> joinPassages(Passage<V
   }
 }
 
-// The same as runOneByOne for integers, and for floats that are neither NaN nor -0.
+// The same as runOneByOne for integers, and for floats among which are no NaN and no zeros but +0.
 template <class Op, bool Right, class T>
 bool runInGroups(const Anywhere<T>* from, const Anywhere<T>* mask, Anywhere<T>* row, int64_t width) {
   using V = Lanes<T>;
@@ -120,13 +121,14 @@ bool runInGroups(const Anywhere<T>* from, const Anywhere<T>* mask, Anywhere<T>* 
   return signBits(changes == 0) != 0xFFFF;
 }
 
-bool hasNaNOrNegativeZero(Rows<const float> image, KelSize size) {
+// Subnormal numbers are zeros of yet other bits in threads that take them for zero.
+bool hasNaNOrOtherZero(Rows<const float> image, KelSize size) {
   bool found = false;
   for (int y = 0; y < size.height && !found; ++y) {
     const auto* const row = image[y];
     for (int x = 0; x < size.width; ++x) {
       const float value = row[x];
-      found |= value != value || std::bit_cast<uint32_t>(value) == 0x80000000;
+      found |= value != value || (value == 0 && std::bit_cast<uint32_t>(value) != 0);
     }
   }
   return found;
@@ -143,7 +145,7 @@ template <class Op, class T> class Reconstruction {
     marks_ = scratch.take<uint8_t>(height_, 1);
     inGroups_ = width_ >= laneCount<T>;
     if constexpr (std::is_same_v<T, float>) {
-      inGroups_ = inGroups_ && !hasNaNOrNegativeZero(mask, size) && !hasNaNOrNegativeZero(marker, size);
+      inGroups_ = inGroups_ && !hasNaNOrOtherZero(mask, size) && !hasNaNOrOtherZero(marker, size);
     }
   }
 

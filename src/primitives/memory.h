@@ -16,6 +16,7 @@ KelResult Zero_16s(int16_t* dst, int32_t n);
 KelResult Zero_32f(float* dst, int32_t n);
 
 KelResult Copy_8u(const uint8_t* src, uint8_t* dst, int32_t n);
+KelResult Copy_16u(const uint16_t* src, uint16_t* dst, int32_t n);
 KelResult Copy_32f(const float* src, float* dst, int32_t n);
 
 KelResult Set_8u(uint8_t value, uint8_t* dst, int32_t n);

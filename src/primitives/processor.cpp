@@ -1,15 +1,17 @@
 #include "primitives/processor.h"
 
 #include <cpuid.h>
+#include <unistd.h>
 #include <x86intrin.h>
+
+#include <algorithm>
 
 #include "core/floating_point_state.h"
 
 namespace kel {
 namespace {
 
-struct Leaf {
-  uint32_t eax, ebx, ecx, edx;
+struct Leaf : ProcessorAnswer {
   explicit Leaf(uint32_t leaf, uint32_t subleaf = 0) { __cpuid_count(leaf, subleaf, eax, ebx, ecx, edx); }
 };
 
@@ -26,8 +28,7 @@ uint32_t savedRegisters() {
 struct Descriptors {
   uint8_t bytes[16] = {};
 
-  Descriptors() {
-    const Leaf leaf(2);
+  explicit Descriptors(const ProcessorAnswer& leaf) {
     if ((leaf.eax & 255) != 1) return;  // no descriptors, or more than one leaf of them
     const uint32_t words[4] = {leaf.eax & ~255u, leaf.ebx, leaf.ecx, leaf.edx};
     for (int i = 0; i < 16; ++i) {
@@ -136,20 +137,30 @@ uint64_t CpuReadOrderedTimestampBefore() {
   return time;
 }
 
+int32_t kelGetMaxCacheSizeB(int32_t* sizeBytes) {
+  // The C library has asked the processor once, at start-up: this is a look into its table. Asking the
+  // processor here would take microseconds on a virtual machine.
+  const long largest = std::max({sysconf(_SC_LEVEL4_CACHE_SIZE), sysconf(_SC_LEVEL3_CACHE_SIZE),
+                                 sysconf(_SC_LEVEL2_CACHE_SIZE), sysconf(_SC_LEVEL1_DCACHE_SIZE)});
+  if (largest <= 0) return -1;
+  *sizeBytes = int32_t(std::min<long>(largest, INT32_MAX));
+  return 0;
+}
+
 // Only processors of that maker answer leaf 2 with a count of 1: no need to know them by name.
 int CpuIsDescriptorVendor() { return int32_t(Leaf(0).eax) >= 2 && (Leaf(2).eax & 255) == 1; }
 
 int32_t CacheDescriptorLookup(const CacheDescriptor* table) {
-  const Descriptors processor;
+  const Descriptors processor(Leaf(2));
   for (; table->descriptor != 0; ++table) {
     if (processor.has(table->descriptor & 255)) return table->result;
   }
   return -1;
 }
 
-int64_t CacheSizeFromDescriptors() {
-  if (!CpuIsDescriptorVendor()) return -1;
-  const Descriptors processor;
+int64_t CacheSizeFromDescriptors() { return CpuIsDescriptorVendor() ? CacheSizeFromDescriptors(Leaf(2)) : -1; }
+int64_t CacheSizeFromDescriptors(const ProcessorAnswer& answer) {
+  const Descriptors processor(answer);
   for (const CacheSize& size : cacheSizes) {
     for (const uint8_t descriptor : size.descriptors) {
       if (descriptor != 0 && processor.has(descriptor)) return size.bytes;

@@ -41,6 +41,9 @@ uint64_t CpuReadTimestampBefore();
 uint64_t CpuReadOrderedTimestampAfter();
 uint64_t CpuReadOrderedTimestampBefore();
 
+// Writes the size of the largest cache in bytes and returns 0; on failure leaves the value alone.
+int32_t kelGetMaxCacheSizeB(int32_t* sizeBytes);
+
 // Processors of one maker describe their caches by bytes out of a published list, each with a meaning.
 int CpuIsDescriptorVendor();
 struct CacheDescriptor {
@@ -49,6 +52,12 @@ struct CacheDescriptor {
 };
 int32_t CacheDescriptorLookup(const CacheDescriptor* table);  // the first entry that the processor names, or -1
 int64_t CacheSizeFromDescriptors();                           // the largest cache in bytes, or -1
+
+// The same for any processor that answers the question for its caches so.
+struct ProcessorAnswer {
+  uint32_t eax, ebx, ecx, edx;
+};
+int64_t CacheSizeFromDescriptors(const ProcessorAnswer& answer);
 
 // Sets the floating-point state to its default and returns the one before.
 uint32_t FpResetControl();

@@ -1,3 +1,4 @@
+// Thresholds that check what they are given.
 #pragma once
 
 #include "core/rows.h"
@@ -10,5 +11,18 @@ KelResult ThresholdAbove_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* p
                                 uint8_t threshold, uint8_t value);
 KelResult ThresholdAbove_16u_C1R(const uint16_t* pSrc, int32_t srcStep, uint16_t* pDst, int32_t dstStep, KelSize size,
                                  uint16_t threshold, uint16_t value);
+
+enum KelCmpOp : int32_t { kelCmpLess = 0, kelCmpGreater = 4 };
+
+// Elements on one side of the level (LT: the lesser ones) become the level, and so does every NaN; in place or not.
+// Checked is the same, and the side.
+KelResult Threshold_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep, KelSize size, float level,
+                            KelCmpOp side);
+KelResult ThresholdLT_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep, KelSize size,
+                              float level);
+KelResult ThresholdLT_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep, KelSize size,
+                              int16_t level);
+KelResult Threshold_32f(const float* pSrc, float* pDst, int32_t n, float level, KelCmpOp side);
+KelResult ThresholdLT_32f(const float* pSrc, float* pDst, int32_t n, float level);
 
 }  // namespace kel

@@ -87,6 +87,12 @@ inline constexpr auto& ThresholdKernel_8u_C3R = clampRegion<uint8_t, C3>;
 inline constexpr auto& ThresholdKernel_8u_AC4R = clampRegion<uint8_t, AC4>;
 inline constexpr auto& ThresholdKernel_16u_C1R = clampRegion<uint16_t, C1>;
 inline constexpr auto& ThresholdKernel_16u_C3R = clampRegion<uint16_t, C3>;
+inline constexpr auto& ThresholdKernel_16s_C1R = clampRegion<int16_t, C1>;
+inline constexpr auto& ThresholdKernel_16s_C3R = clampRegion<int16_t, C3>;
+inline constexpr auto& ThresholdKernel_16s_AC4R = clampRegion<int16_t, AC4>;
+inline constexpr auto& ThresholdKernel_32f_C1R = clampRegion<float, C1>;
+inline constexpr auto& ThresholdKernel_32f_C3R = clampRegion<float, C3>;
+inline constexpr auto& ThresholdKernel_32f_AC4R = clampRegion<float, AC4>;
 // Of `above` only the lowest bit counts here.
 inline void ThresholdKernel_16u_AC4R(Rows<const uint16_t> src, Rows<uint16_t> dst, KelSize size,
                                      const uint16_t* threshold, int32_t above) {

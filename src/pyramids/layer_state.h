@@ -8,15 +8,13 @@
 #include <cstring>
 
 #include "core/check.h"
+#include "core/element_types.h"
 #include "core/scratch.h"
 #include "pyramids/level_sizes.h"
 
 namespace kel {
 
-template <class T>
-inline constexpr KelDataKind kDataKind = sizeof(T) == 1   ? kelType8u
-                                         : sizeof(T) == 2 ? kelType16u
-                                                          : kelType32f;
+enum class LayerDirection : uint8_t { down, up };
 
 struct LayerState {
   KelSizeL size;  // of the largest image that it serves: the finer one of the two levels
@@ -24,6 +22,7 @@ struct LayerState {
   int32_t kernelSize;
   KelDataKind dataType;
   int32_t channels;
+  LayerDirection direction;
   bool isBinomial;  // the kernel was given as 1 4 6 4 1, not as a multiple of that
 };
 
@@ -68,30 +67,31 @@ inline void normalize(const float* kernel, int kernelSize, float* taps) {
 
 // Writes a state for images up to a size, and says whether its kernel was symmetric.
 template <class T, int Channels, class KernelTap>
-KelResult storeState(uint8_t* buffer, KelSizeL size, float rate, const KernelTap* kernel, int kernelSize,
-                     void (*prepareTaps)(const KernelTap*, int, Tap<T>*)) {
+KelResult storeState(uint8_t* buffer, LayerDirection direction, KelSizeL size, float rate, const KernelTap* kernel,
+                     int kernelSize, void (*prepareTaps)(const KernelTap*, int, Tap<T>*)) {
   const KernelTap binomial[] = {1, 4, 6, 4, 1};
-  const LayerState record{size,         rate,     kernelSize,
-                          kDataKind<T>, Channels, std::equal(kernel, kernel + kernelSize, binomial, binomial + 5)};
+  const bool isBinomial = std::equal(kernel, kernel + kernelSize, binomial, binomial + 5);
+  const LayerState record{size, rate, kernelSize, kTypeOf<T>, Channels, direction, isBinomial};
   std::memcpy(buffer, &record, sizeof record);
   Scratch memory = memoryBehindRecord(buffer);
   prepareTaps(kernel, kernelSize, takeKernel<T>(memory, kernelSize));
   return checkSymmetry(kernel, kernelSize);
 }
 
-// What both directions check first, in this order. A state of another kind, or for smaller images, has too
-// little memory.
+// What both directions check first, in this order. A state of another kind, for the other direction or for smaller
+// images has too little memory.
 template <class T, int Channels>
-KelResult checkLayer(Rows<const T> source, KelSizeL sourceSize, Rows<T> target, KelSizeL targetSize,
-                     const void* state) {
+KelResult checkLayer(LayerDirection direction, Rows<const T> source, KelSizeL sourceSize, Rows<T> target,
+                     KelSizeL targetSize, const void* state) {
   if (!source || !target || !state) return kelErrNullPtr;
   if (isEmpty(sourceSize)) return kelErrSize;
-  if (source.isShorterThan(sourceSize.width * Channels) || target.isShorterThan(targetSize.width * Channels))
-    return kelErrStep;
-  if (source.splitsElements() || target.splitsElements()) return kelErrStepMultiple;
+  if (const KelResult failed =
+          checkSteps(Sized{source, sourceSize.width * Channels}, Sized{target, targetSize.width * Channels}))
+    return failed;
   const LayerState record = readState(state);
   if (!isPyramidRate(record.rate)) return kelErrBadArg;
-  if (record.dataType != kDataKind<T>) return kelErrDataType;
+  if (record.direction != direction) return kelErrContextMismatch;
+  if (record.dataType != kTypeOf<T>) return kelErrDataType;
   if (record.channels != Channels) return kelErrChannels;
   const KelSizeL finer{std::max(sourceSize.width, targetSize.width), std::max(sourceSize.height, targetSize.height)};
   if (finer.width > record.size.width || finer.height > record.size.height) return kelErrSize;

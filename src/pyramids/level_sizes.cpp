@@ -15,8 +15,9 @@ int64_t largestFiner(int64_t side, float rate) {
   return scaled < 0x1p63f ? std::max(int64_t(scaled), side + 1) : INT64_MAX;
 }
 
+// The ends of two ranges can be the same, where floats don't tell sides apart: then it belongs to both.
 int64_t smallestFiner(int64_t side, float rate) {
-  return side == 1 ? 1 : std::min(largestFiner(side - 1, rate), INT64_MAX - 1) + 1;
+  return side == 1 ? 1 : std::min(largestFiner(side - 1, rate), largestFiner(side, rate) - 1) + 1;
 }
 
 int64_t coarser(int64_t side, float rate) {

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/buffer_size.h"
 #include "core/scratch.h"
 #include "kelcv/pyramids.h"
 #include "pyramids/level_sizes.h"
@@ -15,13 +16,11 @@ KelResult recordSize(Bytes* recordBytes, Bytes* workBytes, int maxLevel, Size si
   if (!recordBytes || !workBytes) return kelErrNullPtr;
   if (isEmpty(size)) return kelErrSize;
   if (maxLevel < 1 || !isPyramidRate(rate)) return kelErrBadArg;
-  const int64_t work = int64_t(sizeof(Size)) * std::max(size.width, size.height);
-  if (sizeof(Bytes) == 4 && work > INT32_MAX) return kelErrSizeTooLarge;
-  const int64_t record = 52 * int64_t(countLevels(widen(size), rate, maxLevel)) + 152;
-  if (sizeof(Bytes) == 4 && record > INT32_MAX) return kelErrSizeTooLarge;
-  *recordBytes = Bytes(record);
-  *workBytes = Bytes(work);
-  return kelOk;
+  Bytes work = 0;
+  KelResult result = reportSize(ByteCount(sizeof(Size)) * std::max(size.width, size.height), &work);
+  if (result == kelOk) result = reportSize(52 * ByteCount(countLevels(widen(size), rate, maxLevel)) + 152, recordBytes);
+  if (result == kelOk) *workBytes = work;
+  return result;
 }
 
 template <class Pyramid, class Size>

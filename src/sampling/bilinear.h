@@ -12,7 +12,7 @@
 #include "core/floats.h"
 #include "core/numbers.h"
 
-namespace kel {
+namespace kel::sampling {
 
 template <class Src, class Dst> class FloatSampler {
  public:
@@ -174,4 +174,4 @@ void sampleWindow(const Sampler sampler, Rows<Src> src, Rows<Dst> dst, int64_t w
   }
 }
 
-}  // namespace kel
+}  // namespace kel::sampling

@@ -1,7 +1,7 @@
 // Where a lens that bends straight lines shows the pixels of the straight image.
 #pragma once
 
-namespace kel {
+namespace kel::sampling {
 
 // Positions are promised to the bit, and three groupings of their products are in use: factor * d * d, factor * (d * d)
 // for columns only, and factor * (d * d) throughout, with the sums grouped differently too.
@@ -44,4 +44,4 @@ template <Grouping G> class RadialRow {
   float row_, dy_, both_, own_;
 };
 
-}  // namespace kel
+}  // namespace kel::sampling

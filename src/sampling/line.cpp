@@ -6,7 +6,7 @@
 #include "core/memory.h"
 #include "kelcv/sampling.h"
 
-namespace kel {
+namespace kel::sampling {
 namespace {
 
 template <class T, int Channels>
@@ -38,29 +38,29 @@ KelResult sampleLine(Rows<const T> src, KelSize size, T* dst, KelPoint from, Kel
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::sampling
 
 KelResult keliSampleLine_8u_C1R(const uint8_t* pSrc, int srcStep, KelSize roiSize, uint8_t* pDst, KelPoint pt1,
                                 KelPoint pt2) {
-  return kel::sampleLine<uint8_t, 1>({pSrc, srcStep}, roiSize, pDst, pt1, pt2);
+  return kel::sampling::sampleLine<uint8_t, 1>({pSrc, srcStep}, roiSize, pDst, pt1, pt2);
 }
 KelResult keliSampleLine_8u_C3R(const uint8_t* pSrc, int srcStep, KelSize roiSize, uint8_t* pDst, KelPoint pt1,
                                 KelPoint pt2) {
-  return kel::sampleLine<uint8_t, 3>({pSrc, srcStep}, roiSize, pDst, pt1, pt2);
+  return kel::sampling::sampleLine<uint8_t, 3>({pSrc, srcStep}, roiSize, pDst, pt1, pt2);
 }
 KelResult keliSampleLine_16u_C1R(const uint16_t* pSrc, int srcStep, KelSize roiSize, uint16_t* pDst, KelPoint pt1,
                                  KelPoint pt2) {
-  return kel::sampleLine<uint16_t, 1>({pSrc, srcStep}, roiSize, pDst, pt1, pt2);
+  return kel::sampling::sampleLine<uint16_t, 1>({pSrc, srcStep}, roiSize, pDst, pt1, pt2);
 }
 KelResult keliSampleLine_16u_C3R(const uint16_t* pSrc, int srcStep, KelSize roiSize, uint16_t* pDst, KelPoint pt1,
                                  KelPoint pt2) {
-  return kel::sampleLine<uint16_t, 3>({pSrc, srcStep}, roiSize, pDst, pt1, pt2);
+  return kel::sampling::sampleLine<uint16_t, 3>({pSrc, srcStep}, roiSize, pDst, pt1, pt2);
 }
 KelResult keliSampleLine_32f_C1R(const float* pSrc, int srcStep, KelSize roiSize, float* pDst, KelPoint pt1,
                                  KelPoint pt2) {
-  return kel::sampleLine<float, 1>({pSrc, srcStep}, roiSize, pDst, pt1, pt2);
+  return kel::sampling::sampleLine<float, 1>({pSrc, srcStep}, roiSize, pDst, pt1, pt2);
 }
 KelResult keliSampleLine_32f_C3R(const float* pSrc, int srcStep, KelSize roiSize, float* pDst, KelPoint pt1,
                                  KelPoint pt2) {
-  return kel::sampleLine<float, 3>({pSrc, srcStep}, roiSize, pDst, pt1, pt2);
+  return kel::sampling::sampleLine<float, 3>({pSrc, srcStep}, roiSize, pDst, pt1, pt2);
 }

@@ -1,11 +1,12 @@
 // Straightens what a lens has bent.
+#include "core/buffer_size.h"
 #include "core/check.h"
 #include "core/floating_point_state.h"
 #include "core/floats.h"
 #include "kelcv/sampling.h"
 #include "sampling/lens.h"
 
-namespace kel {
+namespace kel::sampling {
 namespace {
 
 // Pixels and their right neighbours as floats.
@@ -130,7 +131,7 @@ KelResult undistort(Rows<const T> src, Rows<T> dst, KelSize size, float fx, floa
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::sampling
 
 KelResult keliUndistortGetSize(KelSize roiSize, int32_t* pBufsize) {
   if (!pBufsize) return kelErrNullPtr;
@@ -139,25 +140,29 @@ KelResult keliUndistortGetSize(KelSize roiSize, int32_t* pBufsize) {
 }
 KelResult keliUndistortRadial_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
                                      float fx, float fy, float cx, float cy, float k1, float k2, uint8_t* pBuffer) {
-  return kel::undistort<uint8_t, 1>({pSrc, srcStep}, {pDst, dstStep}, roiSize, fx, fy, cx, cy, k1, k2, pBuffer);
+  return kel::sampling::undistort<uint8_t, 1>({pSrc, srcStep}, {pDst, dstStep}, roiSize, fx, fy, cx, cy, k1, k2,
+                                              pBuffer);
 }
 KelResult keliUndistortRadial_8u_C3R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
                                      float fx, float fy, float cx, float cy, float k1, float k2, uint8_t* pBuffer) {
-  return kel::undistort<uint8_t, 3>({pSrc, srcStep}, {pDst, dstStep}, roiSize, fx, fy, cx, cy, k1, k2, pBuffer);
+  return kel::sampling::undistort<uint8_t, 3>({pSrc, srcStep}, {pDst, dstStep}, roiSize, fx, fy, cx, cy, k1, k2,
+                                              pBuffer);
 }
 KelResult keliUndistortRadial_16u_C1R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep, KelSize roiSize,
                                       float fx, float fy, float cx, float cy, float k1, float k2, uint8_t* pBuffer) {
-  return kel::undistort<uint16_t, 1>({pSrc, srcStep}, {pDst, dstStep}, roiSize, fx, fy, cx, cy, k1, k2, pBuffer);
+  return kel::sampling::undistort<uint16_t, 1>({pSrc, srcStep}, {pDst, dstStep}, roiSize, fx, fy, cx, cy, k1, k2,
+                                               pBuffer);
 }
 KelResult keliUndistortRadial_16u_C3R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep, KelSize roiSize,
                                       float fx, float fy, float cx, float cy, float k1, float k2, uint8_t* pBuffer) {
-  return kel::undistort<uint16_t, 3>({pSrc, srcStep}, {pDst, dstStep}, roiSize, fx, fy, cx, cy, k1, k2, pBuffer);
+  return kel::sampling::undistort<uint16_t, 3>({pSrc, srcStep}, {pDst, dstStep}, roiSize, fx, fy, cx, cy, k1, k2,
+                                               pBuffer);
 }
 KelResult keliUndistortRadial_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                       float fx, float fy, float cx, float cy, float k1, float k2, uint8_t* pBuffer) {
-  return kel::undistort<float, 1>({pSrc, srcStep}, {pDst, dstStep}, roiSize, fx, fy, cx, cy, k1, k2, pBuffer);
+  return kel::sampling::undistort<float, 1>({pSrc, srcStep}, {pDst, dstStep}, roiSize, fx, fy, cx, cy, k1, k2, pBuffer);
 }
 KelResult keliUndistortRadial_32f_C3R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                       float fx, float fy, float cx, float cy, float k1, float k2, uint8_t* pBuffer) {
-  return kel::undistort<float, 3>({pSrc, srcStep}, {pDst, dstStep}, roiSize, fx, fy, cx, cy, k1, k2, pBuffer);
+  return kel::sampling::undistort<float, 3>({pSrc, srcStep}, {pDst, dstStep}, roiSize, fx, fy, cx, cy, k1, k2, pBuffer);
 }

@@ -3,7 +3,7 @@
 #include "kelcv/sampling.h"
 #include "sampling/lens.h"
 
-namespace kel {
+namespace kel::sampling {
 namespace {
 
 void mapRadial(Rows<float> xMap, Rows<float> yMap, KelSize size, const RadialLens& lens) {
@@ -37,18 +37,22 @@ void mapTilted(Rows<float> xMap, Rows<float> yMap, KelSize size, float fx, float
   }
 }
 
+KelResult createMaps(Rows<float> xMap, Rows<float> yMap, KelSize size, float fx, float fy, float cx, float cy, float k1,
+                     float k2, float p1, float p2) {
+  if (const KelResult failed = checkImages(size.width, size.height, xMap, yMap)) return failed;
+  if (fx == 0 || fy == 0) return kelErrBadArg;
+  if (p1 == 0 && p2 == 0)
+    mapRadial(xMap, yMap, size, RadialLens(fx, fy, cx, cy, k1, k2));
+  else
+    mapTilted(xMap, yMap, size, fx, fy, cx, cy, k1, k2, p1, p2);
+  return kelOk;
+}
+
 }  // namespace
-}  // namespace kel
+}  // namespace kel::sampling
 
 KelResult keliCreateMapCameraUndistort_32f_C1R(float* pxMap, int xMapStep, float* pyMap, int yMapStep, KelSize roiSize,
                                                float fx, float fy, float cx, float cy, float k1, float k2, float p1,
                                                float p2, uint8_t*) {
-  const kel::Rows<float> xMap(pxMap, xMapStep), yMap(pyMap, yMapStep);
-  if (const KelResult failed = kel::checkImages(roiSize.width, roiSize.height, xMap, yMap)) return failed;
-  if (fx == 0 || fy == 0) return kelErrBadArg;
-  if (p1 == 0 && p2 == 0)
-    kel::mapRadial(xMap, yMap, roiSize, kel::RadialLens(fx, fy, cx, cy, k1, k2));
-  else
-    kel::mapTilted(xMap, yMap, roiSize, fx, fy, cx, cy, k1, k2, p1, p2);
-  return kelOk;
+  return kel::sampling::createMaps({pxMap, xMapStep}, {pyMap, yMapStep}, roiSize, fx, fy, cx, cy, k1, k2, p1, p2);
 }

@@ -8,7 +8,7 @@
 #include "core/rows.h"
 #include "sampling/bilinear.h"
 
-namespace kel {
+namespace kel::sampling {
 
 // Where a window lies along one axis of an image.
 struct WindowSpan {
@@ -68,4 +68,4 @@ void copyWindow(const Sampler& sampler, Rows<const Src> src, KelSize size, Rows<
   repeat(src[size.height - 1], y.end, window.height);
 }
 
-}  // namespace kel
+}  // namespace kel::sampling

@@ -43,6 +43,9 @@ template <class T, int Channels, bool Masked> struct Region {
   KelSize size;
   int channel;  // counted from 1
 
+  Region part(int64_t x, int64_t y, KelSize partSize) const {
+    return {image.from(y, x * Channels), Masked ? mask.from(y, x) : mask, partSize, channel};
+  }
   int64_t pixels() const { return int64_t(size.width) * size.height; }
   KelResult check(MaskStep order = MaskStep::withImages) const {
     return checkStatistic<T, Channels, Masked>({image}, mask, size, channel, order);

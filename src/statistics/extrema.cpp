@@ -1,57 +1,21 @@
 // The smallest and the largest value of a region, and where they stand first.
-#include <algorithm>
 #include <cstring>
-#include <limits>
 
 #include "kelcv/statistics.h"
 #include "statistics/check.h"
-#include "statistics/extrema.h"
+#include "statistics/extreme.h"
 
 namespace kel {
 namespace {
 
-// Follows the smallest or the largest value, and the first row that holds it.
-template <class T, bool Largest> class Extreme {
-  static constexpr T limit(bool high) {
-    using Limits = std::numeric_limits<T>;
-    if constexpr (Limits::has_infinity) return high ? Limits::infinity() : -Limits::infinity();
-    return high ? Limits::max() : Limits::min();
-  }
-  static constexpr T kWorst = limit(!Largest), kBest = limit(Largest);
-
- public:
-  T value = kWorst;
-  int64_t row;
-
-  explicit Extreme(int64_t firstRow) : row(firstRow) {}
-
-  void add(Bytes ignored, Lanes<T> v) {
-    // All bits set are the largest integer, and a NaN, which minimum and maximum pass over.
-    const bool zeroInstead = Largest && std::is_integral_v<T>;
-    v = (Lanes<T>)(zeroInstead ? (Bytes)v & ~ignored : (Bytes)v | ignored);
-    best_[0] = better(v, best_[0]);
-    std::swap(best_[0], best_[1]);  // by turns, so that no vector waits for the one before
-  }
-  void endRow(int64_t y) {
-    const Lanes<T> best = better(best_[0], best_[1]), before = spread(value);
-    if (!signBits(better(best, before) != before)) return;
-    for (int i = 0; i < laneCount<T>; ++i) value = Largest ? std::max<T>(value, best[i]) : std::min<T>(value, best[i]);
-    row = y;
-  }
-  bool isFinal() const { return value == kBest; }
-
- private:
-  static Lanes<T> better(Lanes<T> a, Lanes<T> b) { return Largest ? maximum(a, b) : minimum(a, b); }
-  Lanes<T> best_[2] = {spread(kWorst), spread(kWorst)};
-};
-
-// The first row in which the mask selects a pixel, or the height if there is none.
-int64_t firstSelectedRow(Rows<const uint8_t> mask, KelSize size) {
+// The first pixel that the mask selects; below the region if there is none.
+KelPoint firstSelected(Rows<const uint8_t> mask, KelSize size) {
   // A row of zeros equals itself moved by one byte.
   const auto isZero = [&](const uint8_t* row) { return !row[0] && !std::memcmp(row, row + 1, size_t(size.width - 1)); };
-  int64_t y = 0;
-  while (y < size.height && isZero(mask[y])) ++y;
-  return y;
+  KelPoint first{0, 0};
+  while (first.y < size.height && isZero(mask[first.y])) ++first.y;
+  while (first.y < size.height && !mask[first.y][first.x]) ++first.x;
+  return first;
 }
 
 template <class T, int Channels, bool Masked>
@@ -62,8 +26,8 @@ KelResult extrema(const Region<T, Channels, Masked>& region, float* pMinVal, flo
   if (!wantsMin && !wantsMax) return Masked ? kelWarnNothingComputed : kelOk;
 
   const int64_t width = region.size.width, height = region.size.height;
-  const int64_t firstRow = Masked ? firstSelectedRow(region.mask, region.size) : 0;
-  if (firstRow == height) {
+  const KelPoint first = Masked ? firstSelected(region.mask, region.size) : KelPoint{0, 0};
+  if (first.y == height) {
     if (pMinVal) *pMinVal = 0;
     if (pMaxVal) *pMaxVal = 0;
     if (pMinIndex) *pMinIndex = {0, 0};
@@ -72,13 +36,17 @@ KelResult extrema(const Region<T, Channels, Masked>& region, float* pMinVal, flo
   }
 
   const Gather<T, Channels> gather(region.channel);
-  Extreme<T, false> smallest(firstRow);
-  Extreme<T, true> largest(firstRow);
+  Extreme<T, false> smallest(first.y);
+  Extreme<T, true> largest(first.y);
+  // Stands in for pixels that the mask ignores, since it changes nothing. Without a mask, what is ignored is the last
+  // pixel once more, which may as well count.
+  const Lanes<T> firstValue = spread(gather.one(region.image[first.y], first.x));
   const auto add = [&](Bytes ignored, Lanes<T> v) {
-    smallest.add(ignored, v);
-    largest.add(ignored, v);
+    const Lanes<T> counted = Masked ? select(ignored, firstValue, v) : v;
+    smallest.add(counted);
+    largest.add(counted);
   };
-  for (int64_t y = firstRow; y < height; ++y) {
+  for (int64_t y = first.y; y < height; ++y) {
     forEachVector<T, Channels, Masked>(gather, region.mask[y], 0, width, add, region.image[y]);
     smallest.endRow(y);
     largest.endRow(y);
@@ -103,52 +71,7 @@ KelResult extrema(const Region<T, Channels, Masked>& region, float* pMinVal, flo
   return kelOk;
 }
 
-// Each row three times, while it is in the cache, and once from memory.
-template <class T> KelResult extremaOfChannels(Rows<const T> image, KelSize size, T* pMin, T* pMax) {
-  if (!image || !pMin || !pMax) return kelErrNullPtr;
-  if (isEmpty(size)) return kelErrSize;
-  Extreme<T, false> smallest[3] = {Extreme<T, false>(0), Extreme<T, false>(0), Extreme<T, false>(0)};
-  Extreme<T, true> largest[3] = {Extreme<T, true>(0), Extreme<T, true>(0), Extreme<T, true>(0)};
-  for (int64_t y = 0; y < size.height; ++y) {
-    for (int c = 0; c < 3; ++c) {
-      const auto add = [&, c](Bytes ignored, Lanes<T> v) {
-        smallest[c].add(ignored, v);
-        largest[c].add(ignored, v);
-      };
-      forEachVector<T, 3, false>(Gather<T, 3>(c + 1), nullptr, 0, size.width, add, image[y]);
-      smallest[c].endRow(y);
-      largest[c].endRow(y);
-    }
-  }
-  for (int c = 0; c < 3; ++c) {
-    anywhere(pMin)[c] = smallest[c].value;
-    anywhere(pMax)[c] = largest[c].value;
-  }
-  return kelOk;
-}
-
 }  // namespace
-
-KelResult MinMax_8u_C3CR(const uint8_t* pSrc, int srcStep, KelSize roiSize, uint8_t* pMin, uint8_t* pMax) {
-  return extremaOfChannels<uint8_t>({pSrc, srcStep}, roiSize, pMin, pMax);
-}
-KelResult MinMax_16u_C3CR(const uint16_t* pSrc, int srcStep, KelSize roiSize, uint16_t* pMin, uint16_t* pMax) {
-  return extremaOfChannels<uint16_t>({pSrc, srcStep}, roiSize, pMin, pMax);
-}
-KelResult MinMax_32f_C3CR(const float* pSrc, int srcStep, KelSize roiSize, float* pMin, float* pMax) {
-  return extremaOfChannels<float>({pSrc, srcStep}, roiSize, pMin, pMax);
-}
-
-KelResult MaxIndxVector_32f(const float* pSrc, int len, float* pMax, uint32_t* pIndex) {
-  if (!pSrc || !pMax) return kelErrNullPtr;
-  if (len < 1) return kelErrSize;
-  KelPoint place;
-  extrema<float, 1, false>({{pSrc, int64_t(len) * 4}, {nullptr, 0}, {len, 1}, 1}, nullptr, pMax, nullptr, &place);
-  if (pIndex) *pIndex = uint32_t(place.x);
-  return kelOk;
-}
-KelResult MaxVector_32f(const float* pSrc, int len, float* pMax) { return MaxIndxVector_32f(pSrc, len, pMax, nullptr); }
-
 }  // namespace kel
 
 KelResult keliMinMaxIndx_8u_C1R(const uint8_t* pSrc, int srcStep, KelSize roiSize, float* pMinVal, float* pMaxVal,

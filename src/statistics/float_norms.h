@@ -6,7 +6,7 @@
 
 #include <type_traits>
 
-#include "statistics/gather.h"
+#include "statistics/pixel_vectors.h"
 
 namespace kel {
 
@@ -117,11 +117,15 @@ Measures<Floats> joinRow(const NormInput<float>& in, int64_t y, Measures<Floats>
 // Rows are summed up in single precision, the region in double precision, and the result is a float again.
 template <NormOf Of, KelNormKind Norm, int Channels> Measures<double> sumUp(const NormInput<float>& in) {
   Doubles first{}, second{};
-  for (int64_t y = 0; y < in.size.height; ++y) {
-    const auto lanes = joinRow<Of, Norm, Channels>(in, y, Measures<Floats>{});
-    first += foldLanes(lanes.first);
-    second += foldLanes(lanes.second);
-  }
+  forEachPart(in.size, [&](int64_t x, int64_t y, KelSize size) {
+    const NormInput<float> part{in.first.from(y, x * Channels), in.second.from(y, x * Channels), in.mask.from(y, x),
+                                size, in.channel};
+    for (int64_t row = 0; row < size.height; ++row) {
+      const auto lanes = joinRow<Of, Norm, Channels>(part, row, Measures<Floats>{});
+      first += foldLanes(lanes.first);
+      second += foldLanes(lanes.second);
+    }
+  });
   return {float(first[0] + first[1]), float(second[0] + second[1])};
 }
 

@@ -8,7 +8,7 @@
 #include <algorithm>
 
 #include "statistics/check.h"
-#include "statistics/gather.h"
+#include "statistics/pixel_vectors.h"
 
 namespace kel {
 

@@ -62,12 +62,26 @@ template <bool OnlyAtEnd> class Sums {
  private:
   Floats values_{}, products_{};
 };
+
+// Adds a part of a region to the total and says how many pixels it counts. Not inlined and with sums of its own, so
+// that the lanes keep their registers.
+template <int RowsAtOnce, int Pixels, class Part, bool OnlyAtEnd>
+[[gnu::noinline]] int64_t addPart(const Part& part, int64_t head, Sums<OnlyAtEnd>& total) {
+  Sums<OnlyAtEnd> sums = total;
+  const int64_t count = addRegion<RowsAtOnce, Pixels>(part, sums, 0, head);
+  sums.empty();
+  total = sums;
+  return count;
+}
+
 template <int Channels, bool Masked, int RowsAtOnce, int Pixels, bool OnlyAtEnd = false>
 Moments addValues(const Region<float, Channels, Masked>& r, int64_t head = 0) {
-  Sums<OnlyAtEnd> sums;
-  const int64_t count = addRegion<RowsAtOnce, Pixels>(r, sums, 0, head);
-  sums.empty();
-  return {double(count), sums.sum, sums.squares};
+  Sums<OnlyAtEnd> total;
+  int64_t count = 0;
+  forEachPart(r.size, [&](int64_t x, int64_t y, KelSize size) {
+    count += addPart<RowsAtOnce, Pixels>(r.part(x, y, size), head, total);
+  });
+  return {double(count), total.sum, total.squares};
 }
 
 // Channels, whether masked; rows side by side, pixels of each in a step, whether emptied only at the end.
@@ -112,9 +126,13 @@ struct Deviations {
 template <int Channels, bool Masked>
 double StdDevAroundMeanKernel_32f(const Region<float, Channels, Masked>& r, float mean) {
   constexpr int rowsAtOnce = Channels == 3 && !Masked ? 2 : 1;
-  Deviations deviations;
-  addRegion<rowsAtOnce, 8 / rowsAtOnce>(r, deviations, mean);
-  return sumOfFour(deviations.squares[0] + deviations.squares[1]);
+  double total = 0;
+  forEachPart(r.size, [&](int64_t x, int64_t y, KelSize size) {
+    Deviations deviations;
+    addRegion<rowsAtOnce, 8 / rowsAtOnce>(r.part(x, y, size), deviations, mean);
+    total += sumOfFour(deviations.squares[0] + deviations.squares[1]);
+  });
+  return total;
 }
 
 // --- Both results ---

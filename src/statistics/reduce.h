@@ -6,7 +6,7 @@
 
 #include <algorithm>
 
-#include "statistics/gather.h"
+#include "statistics/pixel_vectors.h"
 
 namespace kel {
 

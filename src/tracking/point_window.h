@@ -13,11 +13,12 @@
 #include <cfloat>
 #include <cmath>
 
+#include "core/buffer_size.h"
 #include "core/scratch.h"
 #include "sampling/window_copy.h"
 #include "tracking/window_arithmetic.h"
 
-namespace kel {
+namespace kel::tracking {
 
 template <class T> struct Level {
   Rows<const T> first, second;
@@ -61,7 +62,7 @@ template <class T> class PointWindow {
     Slopes slopes{};
     double lastX = double(level.size.width) + level.size.height, lastY = lastX;
     for (int step = 0; step < limits.maxSteps; ++step) {
-      const WindowPlace place(to, {size_, size_}, level.size);
+      const sampling::WindowPlace place(to, {size_, size_}, level.size);
       const Region before = inBoth;
       inBoth = common(inFirst, place);
       if (inBoth.isEmpty()) return Outcome::outside;
@@ -98,7 +99,7 @@ template <class T> class PointWindow {
     bool isEmpty() const { return left >= right || top >= bottom; }
     bool operator==(const Region&) const = default;
   };
-  static Region common(const Region& a, const WindowPlace& b) {
+  static Region common(const Region& a, const sampling::WindowPlace& b) {
     return {std::max(a.left, b.x.begin), std::max(a.top, b.y.begin), std::min(a.right, b.x.end),
             std::min(a.bottom, b.y.end)};
   }
@@ -119,7 +120,7 @@ template <class T> class PointWindow {
   // Cuts the window out of the first image and finds its slopes. Returns what of it lies in the image.
   Region lookAt(const Level<T>& level, KelPoint32f centre) {
     const KelSize window{size_ + 2, size_ + 2};  // slopes need a pixel more on all sides
-    const WindowPlace place(centre, window, level.size);
+    const sampling::WindowPlace place(centre, window, level.size);
     const auto& [x, y] = place;
     const int64_t left = std::max<int64_t>(x.begin, 1) - 1, width = std::min<int64_t>(x.end, size_ + 1) - 1 - left;
     const int64_t top = std::max<int64_t>(y.begin, 1) - 1, height = std::min<int64_t>(y.end, size_ + 1) - 1 - top;
@@ -127,14 +128,16 @@ template <class T> class PointWindow {
     if (region.isEmpty()) return region;
 
     const Rows<Pixel> pixels(reinterpret_cast<Pixel*>(pixels_), width_ * int64_t(sizeof(Pixel)));
-    copyWindow(Arithmetic::sampler(x.fraction, y.fraction), level.first, level.size, pixels, window, place);
+    sampling::copyWindow(Arithmetic::sampler(x.fraction, y.fraction), level.first, level.size, pixels, window, place);
     const int64_t first = top * width_ + left;
     if (level.slopeX) {
       const int64_t row = y.start + 1 + top, column = x.start + 1 + left, step = width_ * int64_t(sizeof(Value));
-      const FloatSampler<Value, Value> sampler(std::max(x.fraction, Arithmetic::leastBetweenSlopes),
-                                               std::max(y.fraction, Arithmetic::leastBetweenSlopes));
-      sampleWindow(sampler, level.slopeX.from(row, column), Rows<Value>(slopeX_ + first, step), width, height);
-      sampleWindow(sampler, level.slopeY.from(row, column), Rows<Value>(slopeY_ + first, step), width, height);
+      const sampling::FloatSampler<Value, Value> sampler(std::max(x.fraction, Arithmetic::leastBetweenSlopes),
+                                                         std::max(y.fraction, Arithmetic::leastBetweenSlopes));
+      sampling::sampleWindow(sampler, level.slopeX.from(row, column), Rows<Value>(slopeX_ + first, step), width,
+                             height);
+      sampling::sampleWindow(sampler, level.slopeY.from(row, column), Rows<Value>(slopeY_ + first, step), width,
+                             height);
     } else {
       for (int64_t i = 0; i < height; ++i) findSlopes(first + i * width_, width);
     }
@@ -185,7 +188,7 @@ template <class T> class PointWindow {
   }
 
   // Subtracts the second image from the window.
-  Differences compare(Rows<const T> image, const WindowPlace& place, const Region& region) {
+  Differences compare(Rows<const T> image, const sampling::WindowPlace& place, const Region& region) {
     const auto& [x, y] = place;
     Rows<const T> source = image.from(y.start + region.top, x.start + region.left);
     const int64_t width = region.right - region.left, height = region.bottom - region.top;
@@ -239,4 +242,4 @@ template <class T> class PointWindow {
   Rows<T> narrow_;
 };
 
-}  // namespace kel
+}  // namespace kel::tracking

@@ -1,7 +1,9 @@
 // Follows points through two pyramids, as Lucas and Kanade do.
 //
 // Coarse levels come first, since a window finds nothing that is further away than it is wide.
+#include "core/buffer_size.h"
 #include "core/check.h"
+#include "core/element_types.h"
 #include "core/scratch.h"
 #include "filters/derivatives/derivatives.h"
 #include "kelcv/tracking.h"
@@ -16,12 +18,8 @@ struct __attribute__((packed)) KelOptFlowPyrLKState {
   uint8_t* work;
 };
 
-namespace kel {
+namespace kel::tracking {
 namespace {
-
-template <class T> constexpr KelDataKind kTypeOf = kelType32f;
-template <> constexpr KelDataKind kTypeOf<uint8_t> = kelType8u;
-template <> constexpr KelDataKind kTypeOf<uint16_t> = kelType16u;
 
 struct Points {
   const KelPoint32f* from;
@@ -156,13 +154,37 @@ KelResult track(const KelPyramid* pPyr1, const KelPyramid* pPyr2, const Points& 
   if (!pPyr1 || !pPyr2 || !state || !points.from || !points.to || !points.status || !points.error) return kelErrNullPtr;
   if (points.count < 1 || winSize < 1 || winSize != state->winSize) return kelErrSize;
   if (maxLevel < 0 || maxSteps < 1 || threshold < 0) return kelErrBadArg;
+  if (maxLevel >= INT8_MAX) return kelErrBadArg;  // a status counts to maxLevel + 1
   if (state->dataType != kTypeOf<T>) return kelErrDataType;
 
   const KelPyramid first = *anywhere(pPyr1), second = *anywhere(pPyr2);
+  if (!first.images || !first.sizes || !first.rates || !first.steps || !second.images || !second.steps) {
+    return kelErrNullPtr;
+  }
   if (const KelResult failed = checkLevels<T>(first, first, maxLevel)) return failed;
   if (const KelResult failed = checkLevels<T>(second, first, maxLevel)) return failed;
   Tracker<T>(first, second, points, {maxSteps, threshold * threshold}, *state).run(maxLevel);
   return kelOk;
+}
+
+// Callers allocate by these numbers, so they are fixed, whatever the tracker uses.
+KelResult stateSize(int winSize, KelSize roiSize, KelDataKind dataType, int32_t* pStateSize) {
+  if (winSize < 1 || isEmpty(roiSize)) return kelErrSize;
+  if (dataType != kelType8u && dataType != kelType16u && dataType != kelType32f) return kelErrDataType;
+  if (!pStateSize) return kelErrNullPtr;
+  if (winSize > 1 << 15 || roiSize.width > 1 << 27 || roiSize.height > 1 << 27) return kelErrSizeTooLarge;
+
+  const bool bytes = dataType == kelType8u;
+  const KelSize region{roiSize.width + 5, roiSize.height + 5};
+  int32_t filter;
+  if (const KelResult failed = FilterScharrBorderGetBufferSize(region, kelMask3x3, bytes ? kelType8u : kelType32f,
+                                                               bytes ? kelType16s : kelType32f, 1, &filter)) {
+    return failed;
+  }
+  const int64_t area = int64_t(region.width) * region.height, window = int64_t(winSize + 3) * (winSize + 3);
+  if (bytes) return reportSize(4 * area + 40 * window + 2 * int64_t(filter) + 122, pStateSize);
+  const int64_t planes = dataType == kelType16u ? 3 : 2;
+  return reportSize(4 * planes * area + 48 * window + 4 * int64_t(filter) + 116, pStateSize);
 }
 
 template <class T>
@@ -175,56 +197,39 @@ KelResult initialise(KelOptFlowPyrLKState** state, KelSize region, int winSize, 
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::tracking
 
-// Callers allocate by these numbers, so they are fixed, whatever the tracker uses.
 KelResult keliOpticalFlowPyrLKGetSize(int winSize, KelSize roiSize, KelDataKind dataType, int, int32_t* pStateSize) {
-  if (winSize < 1 || kel::isEmpty(roiSize)) return kelErrSize;
-  if (dataType != kelType8u && dataType != kelType16u && dataType != kelType32f) return kelErrDataType;
-  if (!pStateSize) return kelErrNullPtr;
-  if (winSize > 1 << 15 || roiSize.width > 1 << 27 || roiSize.height > 1 << 27) return kelErrSizeTooLarge;
-
-  const bool bytes = dataType == kelType8u;
-  const KelSize region{roiSize.width + 5, roiSize.height + 5};
-  int32_t filter;
-  if (const KelResult failed = kel::FilterScharrBorderGetBufferSize(region, kelMask3x3, bytes ? kelType8u : kelType32f,
-                                                                    bytes ? kelType16s : kelType32f, 1, &filter)) {
-    return failed;
-  }
-  const int64_t area = int64_t(region.width) * region.height, window = int64_t(winSize + 3) * (winSize + 3);
-  if (bytes) return kel::reportSize(4 * area + 40 * window + 2 * int64_t(filter) + 122, pStateSize);
-  const int64_t planes = dataType == kelType16u ? 3 : 2;
-  return kel::reportSize(4 * planes * area + 48 * window + 4 * int64_t(filter) + 116, pStateSize);
+  return kel::tracking::stateSize(winSize, roiSize, dataType, pStateSize);
 }
-
 KelResult keliOpticalFlowPyrLKInit_8u_C1R(KelOptFlowPyrLKState** ppState, KelSize roiSize, int winSize, int hint,
                                           uint8_t* pStateBuf) {
-  return kel::initialise<uint8_t>(ppState, roiSize, winSize, hint, pStateBuf);
+  return kel::tracking::initialise<uint8_t>(ppState, roiSize, winSize, hint, pStateBuf);
 }
 KelResult keliOpticalFlowPyrLKInit_16u_C1R(KelOptFlowPyrLKState** ppState, KelSize roiSize, int winSize, int hint,
                                            uint8_t* pStateBuf) {
-  return kel::initialise<uint16_t>(ppState, roiSize, winSize, hint, pStateBuf);
+  return kel::tracking::initialise<uint16_t>(ppState, roiSize, winSize, hint, pStateBuf);
 }
 KelResult keliOpticalFlowPyrLKInit_32f_C1R(KelOptFlowPyrLKState** ppState, KelSize roiSize, int winSize, int hint,
                                            uint8_t* pStateBuf) {
-  return kel::initialise<float>(ppState, roiSize, winSize, hint, pStateBuf);
+  return kel::tracking::initialise<float>(ppState, roiSize, winSize, hint, pStateBuf);
 }
 
 KelResult keliOpticalFlowPyrLK_8u_C1R(const KelPyramid* pPyr1, const KelPyramid* pPyr2, const KelPoint32f* pPrev,
                                       KelPoint32f* pNext, int8_t* pStatus, float* pError, int pointCount, int winSize,
                                       int maxLevel, int maxSteps, float threshold, KelOptFlowPyrLKState* pState) {
-  return kel::track<uint8_t>(pPyr1, pPyr2, {pPrev, pNext, pStatus, pError, pointCount}, winSize, maxLevel, maxSteps,
-                             threshold, pState);
+  return kel::tracking::track<uint8_t>(pPyr1, pPyr2, {pPrev, pNext, pStatus, pError, pointCount}, winSize, maxLevel,
+                                       maxSteps, threshold, pState);
 }
 KelResult keliOpticalFlowPyrLK_16u_C1R(const KelPyramid* pPyr1, const KelPyramid* pPyr2, const KelPoint32f* pPrev,
                                        KelPoint32f* pNext, int8_t* pStatus, float* pError, int pointCount, int winSize,
                                        int maxLevel, int maxSteps, float threshold, KelOptFlowPyrLKState* pState) {
-  return kel::track<uint16_t>(pPyr1, pPyr2, {pPrev, pNext, pStatus, pError, pointCount}, winSize, maxLevel, maxSteps,
-                              threshold, pState);
+  return kel::tracking::track<uint16_t>(pPyr1, pPyr2, {pPrev, pNext, pStatus, pError, pointCount}, winSize, maxLevel,
+                                        maxSteps, threshold, pState);
 }
 KelResult keliOpticalFlowPyrLK_32f_C1R(const KelPyramid* pPyr1, const KelPyramid* pPyr2, const KelPoint32f* pPrev,
                                        KelPoint32f* pNext, int8_t* pStatus, float* pError, int pointCount, int winSize,
                                        int maxLevel, int maxSteps, float threshold, KelOptFlowPyrLKState* pState) {
-  return kel::track<float>(pPyr1, pPyr2, {pPrev, pNext, pStatus, pError, pointCount}, winSize, maxLevel, maxSteps,
-                           threshold, pState);
+  return kel::tracking::track<float>(pPyr1, pPyr2, {pPrev, pNext, pStatus, pError, pointCount}, winSize, maxLevel,
+                                     maxSteps, threshold, pState);
 }

@@ -5,7 +5,7 @@
 
 #include "sampling/bilinear.h"
 
-namespace kel {
+namespace kel::tracking {
 
 // Adds up products of floats.
 class FloatSum {
@@ -46,7 +46,7 @@ template <class T> struct WindowArithmetic {
   // on a row or column. Points at whole numbers, as corners are, would otherwise move a little differently.
   static constexpr float leastDown = std::is_same_v<T, float> ? 1e-6f : 1e-9f, leastBetweenSlopes = 1e-6f;
 
-  static FloatSampler<T, float> sampler(float x, float y) { return {x, y}; }
+  static sampling::FloatSampler<T, float> sampler(float x, float y) { return {x, y}; }
 
   // Scharr's mean, for slopes between pixels that lie two apart.
   static Floats mean(Floats a, Floats b, Floats c) { return ((a + c) * 3 + b * 10) * (1 / 32.0f); }
@@ -58,7 +58,7 @@ template <> struct WindowArithmetic<uint8_t> {
   using Sum = ShortSum;
   static constexpr float unit = 128, leastDown = 0, leastBetweenSlopes = 0;
 
-  static ByteSampler<uint16_t> sampler(float x, float y) { return {x, y, -7}; }
+  static sampling::ByteSampler<uint16_t> sampler(float x, float y) { return {x, y, -7}; }
 
   static Shorts mean(Shorts a, Shorts b, Shorts c) {
     const Shorts outer = spreadPair(int16_t(3), int16_t(3)), inner = spreadPair(int16_t(10), int16_t(0));
@@ -68,4 +68,4 @@ template <> struct WindowArithmetic<uint8_t> {
   }
 };
 
-}  // namespace kel
+}  // namespace kel::tracking

@@ -142,7 +142,7 @@ class Twin {
       if (single) {
         for (int r = 0; r < l.live; ++r) weight(r, l.pixel) *= 1 / total;
       } else {
-        for (int r = 0; r < inUse; ++r) weight(r, l.pixel) /= total;
+        for (int r = 0; r < inUse; ++r) weight(r, l.pixel) = std::min(weight(r, l.pixel) / total, 1.0f);
       }
       if (!l.matched) create(l, single);
       if (creates) l.count = std::min(l.count, inUse);
@@ -329,6 +329,28 @@ TEST(BackgroundModel, MarksWhatEntersAScene) {
   EXPECT_TRUE(test::same(ground, background, 2));
 }
 
+// One frame learned faster than the rest leaves colours behind that no later frame looks at. Their weights must not
+// grow into a background of their own, however long the film.
+TEST(BackgroundModel, StaysAlertForHours) {
+  KelFGMMModel model = kModel;
+  model.historyFrames = 500;
+  model.gaussInUse = 5;
+  model.varianceMax = 100;
+  model.backgroundWeight = 0.9f;
+  const Subject subject({4, 1}, 5, model);
+  Image<uint8_t> frame(4, 1, 3), mask(4, 1), expected(4, 1);
+  const auto show = [&](int colour, int times, double learnRate) {
+    frame.fill([&](int, int, int) { return colour; });
+    for (int t = 0; t < times; ++t) subject.update(frame, mask, learnRate);
+  };
+  show(100, 600, -1);
+  for (const int colour : {20, 60, 140, 180}) show(colour, 1, -1);
+  show(100, 1, 0.1);
+  show(100, 1'000'000, -1);
+  show(220, 3, -1);
+  EXPECT_TRUE(test::same(expected.fill([](int, int, int) { return 255; }), mask));
+}
+
 // What these calls did to a model must not stay with it: once the colour is steady, it is background.
 TEST(BackgroundModel, RecoversFromEveryRate) {
   struct Case {
@@ -345,6 +367,7 @@ TEST(BackgroundModel, RecoversFromEveryRate) {
       {"strong decay", 50, 3, 0.5f, 0.3, 5},
       {"as much decay as learning", 50, 3, 1, 0.3, 5},
       {"nothing learned", 50, 3, 0.05f, 0, 5},
+      {"no number", 50, 3, 0.05f, NAN, 5},
       {"no history", 0, 3, 0.05f, -1, 5},
       {"no components", 50, 0, 0.05f, 0.1, 5},
       {"more frames than 31 bits count", 50, 3, 0.05f, -1, (1u << 31) - 2},
@@ -384,8 +407,8 @@ TEST(BackgroundModel, RendersTheHeaviestComponents) {
   };
   for (const Case& c : {Case{101, 0.5, 0.8f, 100},  // 100.5 and 101.5: ties go to the even number
                         {103, 0.5, 0.8f, 102},
-                        {200, 0.25, 0.7f, 100},  // 100 weighs 0.75: enough, or not
-                        {200, 0.25, 0.8f, 125},
+                        {200, 0.25, 0.7f, 100},  // 100 weighs 0.75: enough, or not quite
+                        {200, 0.25, 0.75f, 125},
                         {200, 0.25, -1, 100}}) {
     KelFGMMModel model = kModel;
     model.backgroundWeight = c.backgroundWeight;
@@ -500,6 +523,8 @@ TEST(BackgroundModel, SizesAndChecks) {
   EXPECT_EQ(keliFGMMForeground_8u_C3R(frame, 12, out, 4, {0, 3}, state, nullptr, -1), kelErrSize);
   EXPECT_EQ(keliFGMMForeground_8u_C3R(frame, 12, out, 4, {4, 3}, state, &tooMany, -1), kelErrBadArg);
   EXPECT_EQ(keliFGMMForeground_8u_C3R(frame, 12, out, 4, {4, 3}, state, &negative, -1), kelErrBadArg);
+  EXPECT_EQ(keliFGMMBackground_8u_C3R(nullptr, 0, {0, 0}, state), kelErrNullPtr);
+  EXPECT_EQ(keliFGMMBackground_8u_C3R(out, 0, {0, 0}, nullptr), kelErrNullPtr);
   EXPECT_EQ(keliFGMMBackground_8u_C3R(out, 0, {0, 0}, state), kelErrStep);
 
   // A region with more pixels than the model has does not fit; any other does.

@@ -112,12 +112,10 @@ struct Record {
   }
 };
 
-// Applies a record in all ways its type allows; the result must be `expected` each time.
-// Only records of floats may be applied to tables that have wrapped.
+// Applies a record in all ways its type allows; the result must be `expected` each time. Integer tables have wrapped.
 void expectMask(const Record& record, KelDataKind type, bool mixedOnly, int threshold, int scaleFactor,
                 const Image<uint8_t>& expected) {
-  static const Scene wrapped(INT32_MAX), plain(1);
-  const Scene& s = type == kelType32f ? wrapped : plain;
+  static const Scene s(INT32_MAX);
   int kept = 0;
   for (int y = 0; y < expected.height; ++y)
     for (int x = 0; x < expected.width; ++x) kept += expected.get(x, y) != 0;
@@ -233,6 +231,7 @@ TEST(HaarClassifier, ReadsNothingBeyondTheEdgesForItsCandidates) {
     return positive;
   };
   EXPECT_EQ(keeps({0, 0, 3, 2}, false, 5, 4), 1);  // ends with the last row and column
+  EXPECT_EQ(keeps({0, 0, 4, 2}, false, 4, 4), 1);  // so does this, where a group of four begins
   EXPECT_EQ(keeps({0, 0, 1, 3}, true, 2, 0), 1);   // its highest corner is the first element of all
 }
 
@@ -299,10 +298,29 @@ TEST(HaarClassifier, SizesAndArguments) {
   uint8_t mask = 1;
   EXPECT_EQ(keliHaarClassifierInit_32s(state, std::vector<KelRect>{{0, 0, 1, 1}}.data(), one, one, one, one, one, 1),
             kelOk);
-  EXPECT_EQ(keliApplyHaarClassifier_32s_C1RSfs(table, 32, &norm, 4, &mask, 1, {1, 1}, &positive, 0, state, INT32_MIN),
-            kelOk);
-  EXPECT_EQ(keliApplyHaarClassifier_32s_C1RSfs(table, 4, &norm, 4, &mask, 1, {1, 1}, &positive, 0, state, 1),
-            kelErrBadArg);
+  EXPECT_EQ(keliGetHaarClassifierSize_32s(state, &window), kelOk);
+  EXPECT_EQ(window.width, 1);
+  EXPECT_EQ(window.height, 1);
+  struct Case {
+    int srcStep, normStep, maskStep;
+    KelSize size;
+    int scaleFactor;
+    KelResult expected;
+  };
+  for (const Case& c : {Case{32, 4, 1, {1, 1}, INT32_MIN, kelOk},
+                        {3, 4, 1, {0, 1}, 0, kelErrSize},
+                        {3, 5, 1, {1, 1}, 0, kelErrStep},
+                        {5, 3, 1, {1, 1}, 0, kelErrStep},
+                        {5, 4, 0, {1, 1}, 0, kelErrStep},
+                        {5, 4, 1, {1, 1}, 1, kelErrStepMultiple},
+                        {4, 5, 1, {1, 1}, 1, kelErrStepMultiple},
+                        {4, 4, 1, {1, 1}, 1, kelErrBadArg}}) {
+    EXPECT_EQ(keliApplyHaarClassifier_32s_C1RSfs(table, c.srcStep, &norm, c.normStep, &mask, c.maskStep, c.size,
+                                                 &positive, 0, state, c.scaleFactor),
+              c.expected);
+  }
+  EXPECT_EQ(keliApplyHaarClassifier_32s_C1RSfs(table, 3, &norm, 4, nullptr, 1, {0, 1}, &positive, 0, state, 0),
+            kelErrNullPtr);
 }
 
 }  // namespace

@@ -143,6 +143,22 @@ TEST(Integral, TiltedBoxesHoldTheirPixels) {
   }
 }
 
+// Floats next to each other, summed in double precision: also fractions, and sums beyond 32 bits.
+TEST(Integral, TiltedFloatsRoundOnce) {
+  for (const auto& [size, offset] : {std::pair<int, float>{7, 0.5f}, {3400, 0}}) {
+    Image<uint8_t> src(size, size);
+    src.fill([](int, int, int) { return 255; });
+    Image<float> table(size + 2, size + 2);
+    ASSERT_EQ(keliTiltedIntegral_8u32f_C1R(src.at(), src.step, table.at(), table.step, src.size(), offset), kelOk);
+    for (int r = 2; r < size + 2; ++r) {
+      for (int c = 1; c <= size; ++c) {
+        const double neighbours = double(table.get(c - 1, r - 1)) + table.get(c + 1, r - 1) - table.get(c, r - 2);
+        ASSERT_EQ(table.get(c, r), float(neighbours + (c < size ? 510 : 255))) << c << ", " << r;
+      }
+    }
+  }
+}
+
 TEST(Integral, ChecksStepsAfterSizes) {
   uint8_t src[8] = {};
   double table[40];
@@ -152,6 +168,10 @@ TEST(Integral, ChecksStepsAfterSizes) {
   EXPECT_EQ(keliIntegral_8u32s_C1R(src, 4, ints, 16, {4, 2}, 0), kelErrStep);
   EXPECT_EQ(keliIntegral_8u32s_C1R(src, 4, ints, 22, {4, 2}, 0), kelErrStepMultiple);
   EXPECT_EQ(keliTiltedIntegral_8u32s_C1R(src, 4, ints, 20, {4, 2}, 0), kelErrStep);
+  EXPECT_EQ(keliSqrIntegral_8u32s64f_C1R(src, 4, nullptr, 20, table, 40, {4, 2}, 0, 0), kelErrNullPtr);
+  EXPECT_EQ(keliSqrIntegral_8u32s64f_C1R(src, 4, ints, 20, nullptr, 40, {4, 2}, 0, 0), kelErrNullPtr);
+  EXPECT_EQ(keliSqrIntegral_8u32s64f_C1R(src, 4, ints, 16, table, 40, {4, 2}, 0, 0), kelErrStep);
+  EXPECT_EQ(keliSqrIntegral_8u32s64f_C1R(src, 4, ints, 20, table, 32, {4, 2}, 0, 0), kelErrStep);
   // A row length that does not fit in 32 bits is no reason to accept a short step.
   EXPECT_EQ(keliIntegral_8u32s_C1R(src, INT32_MAX, ints, 64, {1 << 30, 1}, 0), kelErrStep);
 }
@@ -200,8 +220,7 @@ TEST(WindowDeviation, IsThatOfThePixelsInTheWindow) {
     ASSERT_EQ(keliRectStdDev_32s32f_C1R(intSums.at(), intSums.step, squares.at(), squares.step, mixed.at(), mixed.step,
                                         out, rect),
               kelOk);
-    // Sums of squares in single precision: off by a few units, which only many pixels make small.
-    EXPECT_TRUE(test::same(expected, mixed, rect.width * rect.height > 1 ? 0.05 : 3));
+    EXPECT_TRUE(test::same(expected, mixed, 1e-3));
     ASSERT_EQ(keliRectStdDev_32s_C1RSfs(intSums.at(), intSums.step, intSquares.at(), intSquares.step, ints.at(),
                                         ints.step, out, rect, -2),
               kelOk);
@@ -243,10 +262,15 @@ TEST(WindowDeviation, ChecksTheWindowLast) {
   };
   EXPECT_EQ(run(20, 40, 8, {0, 0, 3, 3}), kelOk);
   EXPECT_EQ(run(16, 40, 8, {0, 0, 3, 3}), kelErrStep);
+  EXPECT_EQ(run(20, 32, 8, {0, 0, 3, 3}), kelErrStep);
+  EXPECT_EQ(run(20, 40, 4, {0, 0, 3, 3}), kelErrStep);
   EXPECT_EQ(run(22, 40, 8, {0, 0, 3, 3}), kelErrStepMultiple);
   EXPECT_EQ(run(20, 40, 8, {-1, 0, 3, 3}), kelErrSize);
   EXPECT_EQ(run(4, 40, 8, {-1, 0, 3, 3}), kelErrStep);
   EXPECT_EQ(run(20, 40, 8, {0, 0, INT32_MAX, 3}), kelErrStep);
+  EXPECT_EQ(keliRectStdDev_32f_C1R(nullptr, 20, squares, 40, out, 8, {0, 0}, {}), kelErrNullPtr);
+  EXPECT_EQ(keliRectStdDev_32f_C1R(sums, 20, nullptr, 40, out, 8, {0, 0}, {}), kelErrNullPtr);
+  EXPECT_EQ(keliRectStdDev_32f_C1R(sums, 20, squares, 40, nullptr, 8, {0, 0}, {}), kelErrNullPtr);
 }
 
 // Deviations whose rounding hangs on the last bits: with squares that sum up to n * (n + 1) or one more, the root

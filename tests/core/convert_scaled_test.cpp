@@ -14,12 +14,12 @@ constexpr float kNaN = NAN, kInfinity = INFINITY;
 
 template <class Src, class Dst>
 void checkAgainstDefinition(void (*convert)(const Src*, Dst*, int64_t, int32_t, int32_t)) {
-  const std::vector<Src> values{0,        -0.0f,    0.5f,      1.5f,      2.5f,     -0.7f,     -2.5f,
-                                126.5f,   127.5f,   -128.6f,   2.9f,      32767.5f, -32768.5f, 65534.5f,
-                                65535.4f, 65535.5f, 65535.9f,  3e9f,      -3e9f,    1e10f,     Src(2147483520.0f),
-                                100.25f,  kNaN,     kInfinity, -kInfinity};
+  const std::vector<Src> values{0,        -0.0f,    0.5f,     1.5f,      2.5f,      -0.7f,     -2.5f,
+                                126.5f,   127.5f,   -128.6f,  2.9f,      32767.5f,  -32768.5f, 65534.5f,
+                                65535.4f, 65535.5f, 65535.9f, 3e9f,      -3e9f,     1e10f,     0x7FFFFF80p0f,
+                                0x1p31f,  100.25f,  kNaN,     kInfinity, -kInfinity};
   for (const int rounding : {kelRoundZero, kelRoundNear}) {
-    for (const int scale : {0, 1, -2, 5, 200}) {
+    for (const int scale : {0, 1, -2, 5, 200, -128}) {
       for (int n = 1; n <= int(values.size()); ++n) {
         test::Buffer out(n * int64_t(sizeof(Dst)), n % 7);
         convert(values.data(), out.as<Dst>(), n, rounding, scale);
@@ -74,6 +74,9 @@ TEST(ConvertScaled, HalvesAwayFromZero) {
   EXPECT_EQ(Convert_32f8u_Sfs(values, nullptr, 0, 0, 0), kelErrNullPtr);
   EXPECT_EQ(Convert_32f8u_Sfs(values, &byte, 0, 0, 0), kelErrSize);
   EXPECT_EQ(Convert_32f8u_Sfs(values, &byte, 1, kelRoundNear, 0), kelOk);
+  EXPECT_EQ(byte, 0);
+  const float zero = 0;
+  EXPECT_EQ(Convert_32f8u_Sfs(&zero, &byte, 1, kelRoundHalfAway, -128), kelOk);
   EXPECT_EQ(byte, 0);
 }
 

@@ -4,6 +4,7 @@
 
 #include "kelcv/distance.h"
 #include "support/image.h"
+#include "support/traps.h"
 
 namespace kel {
 namespace {
@@ -49,9 +50,9 @@ void scatter(Image<uint8_t>& image, uint32_t seed) {
   });
 }
 
-constexpr int kSizes[][2] = {{1, 1},  {1, 6},  {6, 1},  {2, 2},  {2, 7},  {3, 3},   {7, 2},   {3, 9},  {9, 3},
-                             {4, 4},  {4, 7},  {5, 4},  {7, 5},  {8, 6},  {9, 9},   {12, 5},  {15, 7}, {16, 6},
-                             {17, 5}, {19, 4}, {20, 8}, {21, 5}, {33, 9}, {37, 12}, {50, 21}, {70, 6}};
+constexpr int kSizes[][2] = {{1, 1},  {1, 6},  {6, 1},  {2, 2},  {2, 7},  {3, 3},  {7, 2},   {3, 9},   {9, 3},
+                             {4, 4},  {4, 7},  {5, 4},  {7, 5},  {8, 6},  {9, 9},  {12, 5},  {15, 7},  {16, 6},
+                             {17, 5}, {19, 4}, {20, 1}, {20, 8}, {21, 5}, {33, 9}, {37, 12}, {50, 21}, {70, 6}};
 
 template <class D> void checkWhole(Transform<D, int>* run, const std::vector<int>& steps) {
   uint32_t seed = 0;
@@ -173,7 +174,7 @@ TEST(Chamfer, FloatsAreAddedInOrder) {
     int reach;
   };
   const Case cases[] = {
-      {{0.955f, 1.3693f}, 1},  {{1.1f, 1.1f}, 1},         {{1.1f, 2.3f}, 0},       {{1.1f, 0.7f}, 1},
+      {{0.955f, 1.3693f}, 1},  {{1.1f, 1.1f}, 1},         {{1.1f, 2.2f}, 0},       {{1.1f, 0.7f}, 1},
       {{1, 1.4f, 2.1969f}, 2}, {{0.3f, 0.41f, 0.67f}, 2}, {{1.1f, 1.9f, 2.9f}, 2}, {{1.2e38f, 1.7e38f, 2.6e38f}, 2},
       {{1.2e38f, 1.7e38f}, 1}};
   uint32_t seed = 0;
@@ -204,6 +205,7 @@ TEST(Chamfer, FloatsAreTheShortestWayToSixDigits) {
       Image<float> out(width, height), expected(width, height);
       scatter(source, ++seed);
       shortestWays(source, expected, steps);
+      const test::Traps traps;
       ASSERT_EQ(
           keliDistanceTransform_5x5_8u32f_C1R(source.at(), source.step, out.at(), out.step, out.size(), steps.data()),
           kelOk);

@@ -2,6 +2,7 @@
 
 #include "kelcv/distance.h"
 #include "support/image.h"
+#include "support/traps.h"
 
 namespace kel {
 namespace {
@@ -17,7 +18,7 @@ int bufferSize(KelSize size) {
 TEST(Euclidean, NearestZeroPixel) {
   uint32_t seed = 0;
   for (const auto& [width, height] :
-       {std::pair{1, 1}, {1, 9}, {9, 1}, {2, 3}, {5, 8}, {17, 6}, {40, 33}, {90, 7}, {130, 90}}) {
+       {std::pair{1, 1}, {1, 9}, {9, 1}, {2, 3}, {5, 8}, {17, 6}, {40, 33}, {90, 7}, {130, 90}, {16, 400}}) {
     for (const uint32_t rarity : {2, 10, 100, 100000}) {
       Image<uint8_t> source(width, height, 1, {.gap = int(seed % 3)});
       Image<float> out(width, height, 1, {.gap = int(seed % 2) * 4, .shift = int(seed % 4)}), expected(width, height);
@@ -34,6 +35,7 @@ TEST(Euclidean, NearestZeroPixel) {
         return std::sqrt(double(nearest));
       });
       test::Buffer buffer(bufferSize(out.size()), width % 16);
+      const test::Traps traps;
       ASSERT_EQ(
           keliTrueDistanceTransform_8u32f_C1R(source.at(), source.step, out.at(), out.step, out.size(), buffer.data()),
           kelOk);

@@ -4,6 +4,7 @@
 
 #include "kelcv/distance.h"
 #include "support/image.h"
+#include "support/traps.h"
 
 namespace kel {
 namespace {
@@ -86,7 +87,7 @@ class PlainSweeps {
 TEST(FastMarching, EqualsPlainSweeps) {
   uint32_t seed = 0;
   for (const auto& [width, height] : {std::pair{1, 1}, {1, 9}, {9, 1}, {2, 2}, {5, 8}, {17, 6}, {40, 33}, {90, 70}}) {
-    for (const float radius : {0.0f, 1.0f, 2.5f, 9.0f}) {
+    for (const float radius : {0.0f, 1.0f, 1.7071f, 2.5f, 9.0f}) {
       for (const uint32_t rarity : {2, 20, 1000}) {
         for (const bool open : {false, true}) {
           Image<uint8_t> source(width, height, 1, {.gap = int(seed % 3)});
@@ -95,7 +96,10 @@ TEST(FastMarching, EqualsPlainSweeps) {
           std::mt19937 random(++seed);
           source.fill([&](int, int, int) { return (random() % rarity == 0) != open; });
           PlainSweeps(source, expected, radius);
-          march(source, out, radius);
+          {
+            const test::Traps traps;
+            march(source, out, radius);
+          }
           ASSERT_TRUE(test::same(expected, out))
               << width << " x " << height << ", radius " << radius << ", one pixel in " << rarity;
         }

@@ -4,6 +4,7 @@
 
 #include "kelcv/distance.h"
 #include "support/image.h"
+#include "support/traps.h"
 
 namespace kel {
 namespace {
@@ -32,6 +33,7 @@ class Inpainter {
               kelOk);
     memory_ = std::make_unique<test::Buffer>(stateSize, mask.width % 16);
     buffer_ = std::make_unique<test::Buffer>(bufferSize);
+    const test::Traps traps;
     const auto init = channels == 1 ? keliInpaintInit_8u_C1R : keliInpaintInit_8u_C3R;
     EXPECT_EQ(init(&state_, distances.at(), distances.step, mask.at(), mask.step, mask.size(), radius, method,
                    memory_->data(), buffer_->data()),
@@ -39,6 +41,7 @@ class Inpainter {
   }
   KelResult run(const Image<uint8_t>& from, uint8_t* to, int step) const {
     const auto inpaint = channels_ == 1 ? keliInpaint_8u_C1R : keliInpaint_8u_C3R;
+    const test::Traps traps;
     return inpaint(from.at(), from.step, to, step, from.size(), state_, buffer_->data());
   }
   KelResult run(const Image<uint8_t>& from, Image<uint8_t>& to) const { return run(from, to.at(), to.step); }
@@ -159,7 +162,7 @@ TEST(Inpaint, EqualsTheDefinition) {
             return hole || (seed % 3 == 0 && x + y == 6) || (seed % 3 == 1 && random() % 9 == 0) ? seed % 255 + 1 : 0;
           });
           measure(mask, distances);
-          image.fill([&](int x, int y, int c) { return (x / 4 + y / 6) % 2 * 150 + 3 * x + y + 20 * c; });
+          image.fill([&](int x, int y, int c) { return (x / 4 + y / 6) % 2 * 150 + x / 5 * 9 + 20 * c; });
           other.randomize(seed);
           const Inpainter inpainter(mask, distances, radius, method, channels);
           for (const Image<uint8_t>* source : {&image, &other}) {

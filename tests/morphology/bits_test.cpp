@@ -95,7 +95,8 @@ void check(const Case& c, int density, uint32_t seed) {
 }
 
 TEST(Bits, MatchTheDefinition) {
-  const KelSize masks[] = {{1, 1}, {3, 3}, {2, 2}, {5, 1}, {1, 4}, {9, 2}, {17, 5}, {70, 3}, {3, 20}, {130, 2}};
+  const KelSize masks[] = {{1, 1},  {3, 3},  {2, 2},  {5, 1},   {1, 4},  {9, 2},
+                           {17, 5}, {70, 3}, {3, 20}, {130, 2}, {230, 1}};
   const int widths[] = {1, 2, 7, 8, 9, 31, 64, 65, 130, 200}, heights[] = {1, 2, 3, 7, 40};
   const int kinds[] = {kelBorderReplicate, kelBorderDefault, kelBorderConst, 0};
   std::mt19937 random(1);
@@ -152,7 +153,7 @@ TEST(Bits, SizesStayWhatTheyWere) {
   EXPECT_EQ(7, spec);
   EXPECT_EQ(7, buffer);
 
-  Wide size = 7;
+  ByteCount size = 7;
   EXPECT_EQ(kelErrSize, MorphBitBufferSize_L({8, 8}, {(int64_t(1) << 32) + 3, 3}, &size));
   EXPECT_EQ(7, int(size));
   EXPECT_EQ(kelOk, MorphBitBufferSize_L({64, 64}, {3, 3}, &size));

@@ -92,7 +92,7 @@ template <class T, class Value> void check(const Exports<T, Value>& exports, con
   const Buffer record(specSize), buffer(bufferSize, c.seed % 2 ? int(c.seed % 64) : -1);
   auto* const spec = record.as<KelMorphAdvSpec>();
   ASSERT_EQ(kelOk, exports.init(c.size, c.mask.bytes.data(), c.mask.size, spec, buffer.data()));
-  ASSERT_EQ(kelOk, keliMorphSetMode(c.mode, spec));
+  for (const int mode : {5, c.mode}) ASSERT_EQ(kelOk, keliMorphSetMode(mode, spec));  // the last one counts
   Value borderValue;
   if constexpr (std::is_pointer_v<Value>)
     borderValue = value;
@@ -112,7 +112,7 @@ template <class T, class Value> void check(const Exports<T, Value>& exports, con
   const Buffer largeRecord(largeSpecSize), largeBuffer(largeBufferSize);
   auto* const largeSpec = largeRecord.as<KelMorphAdvSpecL>();
   ASSERT_EQ(kelOk, keliMorphInit_L(large, c.mask.bytes.data(), largeMask, exports.type, exports.channels, largeSpec));
-  ASSERT_EQ(kelOk, keliMorphSetMode_L(c.mode, largeSpec));
+  for (const int mode : {5, c.mode}) ASSERT_EQ(kelOk, keliMorphSetMode_L(mode, largeSpec));
   plain(c, true, image, place, value, expected);
   ASSERT_EQ(kelOk, exports.runLarge[c.operation](source, image.step, out.at(), out.step, large, c.border, value,
                                                  largeSpec, largeBuffer.data()));
@@ -180,9 +180,10 @@ template <class Check> void sweep(Check check) {
 // Images of bits become what the same images of bytes become.
 void checkBits(const Case& c) {
   const auto [reachX, reachY] = c.mask.reach();
-  const KelRect place{c.border & 64 ? 2 * reachX : 0, c.border & 16 ? 2 * reachY : 0, c.size.width, c.size.height};
-  const int width = place.x + c.size.width + (c.border & 128 ? 2 * reachX : 0);
-  const int height = place.y + c.size.height + (c.border & 32 ? 2 * reachY : 0);
+  const int sides = c.border | c.border >> 4;
+  const KelRect place{sides & 64 ? 2 * reachX : 0, sides & 16 ? 2 * reachY : 0, c.size.width, c.size.height};
+  const int width = place.x + c.size.width + (sides & 128 ? 2 * reachX : 0);
+  const int height = place.y + c.size.height + (sides & 32 ? 2 * reachY : 0);
   Image<uint8_t> bytes(width, height), out(c.size.width, c.size.height);
   std::mt19937 random(c.seed);
   const uint32_t rarity = 2 + c.seed % 15;
@@ -204,7 +205,7 @@ void checkBits(const Case& c) {
       keliMorphGradient_1u_C1R_L};
   const Exports<uint8_t, uint8_t> pixels{1, kelType8u, EXPORTS(8u_C1R)};
 
-  if (c.operation != Gradient || (c.border & 15) != kelBorderDefault) {
+  if (c.border < 256 && (c.operation != Gradient || (c.border & 15) != kelBorderDefault)) {
     int sizes[4];
     ASSERT_EQ(kelOk, keliMorphAdvGetSize_8u_C1R(c.size, c.mask.size, &sizes[0], &sizes[1]));
     ASSERT_EQ(kelOk, keliMorphAdvGetSize_1u_C1R(c.size, c.mask.size, &sizes[2], &sizes[3]));
@@ -241,8 +242,13 @@ void checkBits(const Case& c) {
 
 TEST(Compound, MatchesItsSteps) { sweep(checkPixels); }
 TEST(Compound, TreatsBitsLikeBytes) {
-  sweep([](const Case& c) {
-    if ((c.border & 15) != kelBorderMirror) checkBits(c);
+  sweep([](Case c) {
+    const int kind = c.border & 15;
+    if (kind == kelBorderMirror) return;
+    checkBits(c);
+    // The second side flags mean something to some steps alone.
+    c.border = kind | (c.border & 240) << 4;
+    if (kind) checkBits(c);
   });
 }
 

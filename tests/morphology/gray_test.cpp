@@ -1,3 +1,4 @@
+#include <bit>
 #include <limits>
 #include <vector>
 
@@ -123,6 +124,23 @@ TEST(Gray, BuildsARecordFromValuesInside) {
   EXPECT_EQ(101, eroded);
 }
 
+// A record keeps the bits that it was given, whatever they mean to an operation.
+TEST(Gray, TakesRecordsOfTheOtherType) {
+  const test::Buffer memory(32 + 4);
+  auto* const spec = memory.as<KelMorphGraySpec>();
+  const auto three = std::bit_cast<int>(3.0f);
+  ASSERT_EQ(kelOk, keliMorphGrayInit_8u_C1R(spec, {1, 1}, &three, {1, 1}, {0, 0}));
+  float number = 4, sum = 0;
+  ASSERT_EQ(kelOk, keliGrayDilateBorder_32f_C1R(&number, 4, &sum, 4, {1, 1}, kelBorderReplicate, spec));
+  EXPECT_EQ(7, sum);
+
+  const auto five = std::bit_cast<float>(5);
+  ASSERT_EQ(kelOk, keliMorphGrayInit_32f_C1R(spec, {1, 1}, &five, {1, 1}, {0, 0}));
+  uint8_t pixel = 4, brighter = 0;
+  ASSERT_EQ(kelOk, keliGrayErodeBorder_8u_C1R(&pixel, 1, &brighter, 1, {1, 1}, kelBorderReplicate, spec));
+  EXPECT_EQ(9, brighter);
+}
+
 TEST(Gray, RefusesWhatItCannotDo) {
   const float values[9] = {};
   int size = 7;
@@ -153,6 +171,7 @@ TEST(Gray, RefusesWhatItCannotDo) {
   EXPECT_EQ(kelErrStep, run(20, 20, {1 << 30, 4}, 1, spec));
   EXPECT_EQ(kelErrStepMultiple, run(18, 20, {4, 4}, 0, spec));
   for (const int border : {0, 3, 6, 17, 240}) EXPECT_EQ(kelErrBadArg, run(20, 20, {5, 4}, border, spec));
+  EXPECT_EQ(kelErrInPlace, keliGrayErodeBorder_32f_C1R(out.at(), 20, out.at(), 20, {5, 4}, 1, spec));
   EXPECT_EQ(kelErrSize, run(20, 20, {5, 4}, 1, spec));
   EXPECT_EQ(kelErrSize, run(20, 20, {4, 5}, 1, spec));
 }

@@ -1,3 +1,5 @@
+#include <pmmintrin.h>
+
 #include <algorithm>
 
 #include "kelcv/reconstruction.h"
@@ -109,17 +111,22 @@ TEST(Reconstruction, FloatsThatAreNotNumbersOrAreNegativeZeros) {
   }
 }
 
-// A NaN differs from itself: whoever waits until nothing differs waits forever.
-TEST(Reconstruction, EndsOnImagesWithNaN) {
+// A NaN differs from itself, and zeros differ in their bits: whoever waits until nothing differs waits forever.
+TEST(Reconstruction, EndsOnImagesWithNaNAndZerosOfAllKinds) {
+  constexpr float values[2][5] = {{NAN, -0.0f, 0, 1, 2}, {-1e-40f, 0, 1e-40f, 1, 2}};
   for (uint32_t seed = 0; seed < 300; ++seed) {
     Image<float> mask(7, 6), marker(7, 6);
-    mask.randomize(seed, 0, 3), marker.randomize(seed + 1000, 0, 3);
+    std::mt19937 random(seed);
     for (Image<float>* image : {&mask, &marker}) {
-      image->fill([&](int x, int y, int) { return image->get(x, y) < 0.5f ? NAN : image->get(x, y); });
+      image->fill([&](int, int, int) { return values[seed % 2][random() % 5]; });
     }
     test::Buffer buffer(bufferSize({7, 6}, kelType32f));
-    ASSERT_EQ(keliMorphReconstructErode_32f_C1IR(mask.at(), 28, marker.at(), 28, {7, 6}, buffer.data(), int(seed % 2)),
-              kelOk);
+    for (const auto run : {keliMorphReconstructDilate_32f_C1IR, keliMorphReconstructErode_32f_C1IR}) {
+      _MM_SET_DENORMALS_ZERO_MODE(_MM_DENORMALS_ZERO_ON);
+      const KelResult result = run(mask.at(), 28, marker.at(), 28, {7, 6}, buffer.data(), int(seed / 2 % 2));
+      _MM_SET_DENORMALS_ZERO_MODE(_MM_DENORMALS_ZERO_OFF);
+      ASSERT_EQ(result, kelOk);
+    }
   }
 }
 

@@ -1,6 +1,7 @@
 // Memory that callers prepare, and what functions refuse.
 #include "kelcv.h"
 #include "morphology/flat_reference.h"
+#include "morphology/mask.h"
 
 namespace kel {
 namespace {
@@ -38,13 +39,47 @@ TEST(Sizes, AreWhatCallersKeep) {
   EXPECT_EQ(23360, size);
 }
 
+// With a high mask, twice the work buffer of an image of bits would have no room.
+TEST(Sizes, AreNoMoreThanNeededWhereTheUsualOnesDontFit) {
+  const KelSize size{1920, 3}, maskSize{1, 900};
+  const std::vector<uint8_t> members(900, 1);
+  int specSize, bufferSize;
+  ASSERT_EQ(kelOk, keliMorphAdvGetSize_1u_C1R(size, maskSize, &specSize, &bufferSize));
+  const Buffer record(specSize), buffer(bufferSize);
+  auto* const spec = record.as<KelMorphAdvSpec>();
+  ASSERT_EQ(kelOk, keliMorphAdvInit_1u_C1R(size, members.data(), maskSize, spec, buffer.data()));
+  uint8_t image[3][240] = {}, column[3][240] = {};
+  image[1][239] = column[0][239] = column[1][239] = column[2][239] = 128;
+  ASSERT_EQ(kelOk, keliMorphCloseBorder_1u_C1R(image[0], 240, 0, image[0], 240, 0, size, kelBorderReplicate, 0, spec,
+                                               buffer.data()));
+  EXPECT_EQ(0, std::memcmp(image, column, sizeof image));
+}
+
+TEST(Sizes, OfBuffersForImagesWithTheirBorders) {
+  const struct {
+    KelSize image, mask;
+    KelDataKind type;
+    int channels;
+    KelResult result;
+    uint32_t size;
+  } cases[] = {{{10, 1}, {3, 3}, kelType8u, 1, kelOk, 224},        {{64, 48}, {4, 4}, kelType16u, 3, kelOk, 3616},
+               {{10, 10}, {3, 3}, kelType32f, 1, kelOk, 480},      {{10, 0}, {3, 0}, kelType8u, 1, kelErrSize, 7},
+               {{10, 1}, {3, 0}, kelType8u, 2, kelErrMaskSize, 7}, {{10, 1}, {3, 3}, kelType1u, 2, kelErrChannels, 7},
+               {{10, 1}, {3, 3}, kelType1u, 1, kelErrDataType, 7}};
+  for (const auto& c : cases) {
+    uint32_t size = 7;
+    EXPECT_EQ(c.result, MorphBorderedBufferSize(c.image, c.mask, c.type, c.channels, &size));
+    EXPECT_EQ(c.size, size);
+  }
+}
+
 TEST(Sizes, ThatDontFitAreRefused) {
   int spec = -1, buffer = -1;
   EXPECT_EQ(kelErrSizeTooLarge, keliMorphologyBorderGetSize_32f_C4R({1 << 20, 1 << 20}, {999, 999}, &spec, &buffer));
   EXPECT_EQ(kelErrSizeTooLarge,
             keliMorphologyBorderGetSize_8u_C1R({INT32_MAX, INT32_MAX}, {INT32_MAX, 1}, &spec, &buffer));
   EXPECT_EQ(kelErrSizeTooLarge, keliMorphAdvGetSize_8u_C1R({46400, 46400}, {3, 3}, &spec, &buffer));
-  EXPECT_EQ(kelErrSizeTooLarge, keliMorphAdvGetSize_1u_C1R({46400, 46400}, {3, 3}, &spec, &buffer));
+  EXPECT_EQ(kelErrSizeTooLarge, keliMorphAdvGetSize_1u_C1R({140000, 140000}, {3, 3}, &spec, &buffer));
   EXPECT_EQ(-1, spec);
   EXPECT_EQ(-1, buffer);
 
@@ -170,8 +205,11 @@ TEST(Refusals, ComeInOrder) {
                                                      c.border, c.value, largeMasks, buffer.data());
                 });
 
-  // With sides in memory, the first step works on more than the region, and here on more than any step accepts.
+  // Rows that are refused in the second step are refused before the first one writes.
   uint8_t bits = 0;
+  EXPECT_EQ(kelErrStep, keliMorphGradient_8u_C1R_L(&bits, INT32_MAX - 1, &bits + 1, INT32_MAX - 1, {INT32_MAX - 1, 1},
+                                                   kelBorderReplicate, nullptr, largeMasks, buffer.data()));
+  // With sides in memory, the first step works on more than the region, and here on more than any step accepts.
   EXPECT_EQ(kelErrSizeTooLarge, keliMorphOpen_1u_C1R_L(&bits, 1 << 28, 0, &bits, 1 << 28, 0, {INT32_MAX - 1, 1},
                                                        kelBorderInMem, nullptr, largeMasks, buffer.data()));
   // The rows have no room for what lies beside the region.
@@ -219,6 +257,18 @@ TEST(Refusals, OfBordersAndModes) {
     EXPECT_EQ(kelErrMode, keliMorphSetMode_L(mode, largeMasks));
   }
   EXPECT_EQ(kelErrNullPtr, keliMorphSetMode(7, nullptr));
+
+  // What an opening or closing changes can't be told any more where it has written over the image.
+  for (const auto run : {keliMorphTophatBorder_8u_C1R, keliMorphBlackhatBorder_8u_C1R}) {
+    EXPECT_EQ(kelErrBorder, run(out, 3, out, 3, {3, 1}, 2, 0, masks, buffer.data()));
+    EXPECT_EQ(kelErrInPlace, run(out, 3, out, 3, {3, 1}, 1, 0, masks, buffer.data()));
+  }
+  for (const auto run : {keliMorphTophat_8u_C1R_L, keliMorphBlackhat_8u_C1R_L})
+    EXPECT_EQ(kelErrInPlace, run(out, 3, out, 3, {3, 1}, 1, nullptr, largeMasks, buffer.data()));
+  for (const auto run : {keliMorphTophatBorder_1u_C1R, keliMorphBlackhatBorder_1u_C1R})
+    EXPECT_EQ(kelErrInPlace, run(out, 3, 0, out, 3, 0, {3, 1}, 1, 0, masks, buffer.data()));
+  for (const auto run : {keliMorphTophat_1u_C1R_L, keliMorphBlackhat_1u_C1R_L})
+    EXPECT_EQ(kelErrInPlace, run(out, 3, 0, out, 3, 0, {3, 1}, 1, nullptr, largeMasks, buffer.data()));
 
   // Rows of 2^32 bytes must not pass for short ones.
   EXPECT_EQ(kelErrStep,

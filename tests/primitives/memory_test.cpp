@@ -23,6 +23,10 @@ TEST(Memory, RangesOfEveryLength) {
       }
       ASSERT_EQ(Copy_8u(floats.data(), bytes.data(), n), kelOk);
       ASSERT_EQ(std::memcmp(bytes.data(), floats.data(), size_t(n)), 0);
+      GuardedBytes words(size_t(n) * 2, 0xA5, size_t(shift));
+      ASSERT_EQ(Copy_16u(reinterpret_cast<uint16_t*>(floats.data()), reinterpret_cast<uint16_t*>(words.data()), n),
+                kelOk);
+      ASSERT_EQ(std::memcmp(words.data(), floats.data(), size_t(n) * 2), 0);
       ASSERT_EQ(Zero_32f(reinterpret_cast<float*>(floats.data()), n), kelOk);
       ASSERT_EQ(floats.data()[0] | floats.data()[4 * n - 1], 0);
     }
@@ -34,11 +38,11 @@ TEST(Memory, RangesOfEveryLength) {
 }
 
 template <class T, int Channels> void checkRegion(decltype(copyRegion<T, Channels>) copy) {
-  for (const int gap : {0, 1, 8}) {
-    Image<T> src(13, 5, Channels, {.gap = gap}), dst(13, 5, Channels, {.gap = gap});
+  for (const auto& [srcGap, gap] : {std::pair{0, 0}, {1, 1}, {0, 8}, {8, 0}}) {
+    Image<T> src(13, 5, Channels, {.gap = srcGap}), dst(13, 5, Channels, {.gap = gap});
     src.randomize(3);
     ASSERT_EQ(copy(src.at(), src.step, dst.at(), dst.step, src.size()), kelOk);
-    ASSERT_TRUE(test::same(src, dst)) << "gap " << gap;
+    ASSERT_TRUE(test::same(src, dst)) << "gaps " << srcGap << " and " << gap;
   }
 }
 

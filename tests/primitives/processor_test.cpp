@@ -52,10 +52,22 @@ TEST(Processor, CacheSizes) {
   int32_t size = -7;
   ASSERT_EQ(kelGetMaxCacheSizeB(&size), 0);
   EXPECT_GT(size, 0);
-  const int64_t described = CacheSizeFromDescriptors();
-  EXPECT_TRUE(described == -1 || described >= 512 * 1024) << described;
-  EXPECT_TRUE(CpuIsDescriptorVendor() || described == -1);
   EXPECT_EQ(DllMain(nullptr, 1, nullptr), 1);
+
+  // Few processors still describe their caches, so here are the words of some that did.
+  const struct {
+    ProcessorAnswer answer;
+    int size;
+  } cases[] = {
+      {{0x05B0B101, 0x005657F0, 0, 0x2CB4304E}, 6 << 20},
+      {{0x665B5001, 0, 0, 0x007A7043}, 512 << 10},
+      {{0x00004401, 0, 0x00450000, 0}, 2 << 20},  // the larger one counts, wherever it stands
+      {{0x00004401, 0, 0x80450000, 0}, 1 << 20},  // a word that says it is none
+      {{0x00000043, 0, 0, 0}, -1},                // a count, not a cache
+      {{0x00FEFF01, 0x000000F0, 0, 0}, -1},
+  };
+  for (const auto& c : cases) EXPECT_EQ(CacheSizeFromDescriptors(c.answer), c.size) << std::hex << c.answer.eax;
+  EXPECT_EQ(CacheSizeFromDescriptors() == -1 || CpuIsDescriptorVendor(), true);
 }
 
 TEST(Processor, VectorRegistersFillWithoutHarm) {

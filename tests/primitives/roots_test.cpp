@@ -64,17 +64,22 @@ TEST(Roots, LengthsOfShorts) {
   }
 }
 
-// A group of eight with a zero gets exact roots; others are refined estimates, which differ in some places.
+// A group of eight with a zero or a NaN gets exact roots; others are refined estimates, which differ in some places.
 TEST(Roots, LengthsOfFloats) {
   alignas(16) float lengths[43];
   std::vector<Complex<float>> z(43);
   for (int i = 0; i < 43; ++i) z[size_t(i)] = {float(i * 7 + 1), float(i * 3 + 2)};
   z[3 + 8 + 5] = {0, 0};
+  z[3 + 16 + 2] = {NAN, 0};
   MagnitudeKernel_32fc32f(z.data(), lengths + 1, 42);  // three alone, four groups, a last one of seven
   int differing = 0;
   for (int i = 0; i < 42; ++i) {
+    if (std::isnan(z[size_t(i)].re)) {
+      ASSERT_TRUE(std::isnan(lengths[i + 1]));
+      continue;
+    }
     const float square = squaredLength(z[size_t(i)]), exact = std::sqrt(square);
-    const bool inExactGroup = i >= 3 + 8 && i < 3 + 16;
+    const bool inExactGroup = i >= 3 + 8 && i < 3 + 24;
     const float refined = refinedRoot(spread(square))[0];
     ASSERT_EQ(lengths[i + 1], inExactGroup ? exact : refined) << i;
     differing += refined != exact;

@@ -33,11 +33,35 @@ TEST(Threshold, ReplacesWhatIsAbove) {
   check<uint16_t>(nullptr, ThresholdAbove_16u_C1R);
 }
 
+TEST(Threshold, ClampsOneSide) {
+  const float values[] = {-5.5f, -0.0f, NAN, 3.25f, INFINITY};
+  const float raised[] = {0, 0, 0, 3.25f, INFINITY}, lowered[] = {-5.5f, -0.0f, 1, 1, 1};
+  float out[5];
+  EXPECT_EQ(ThresholdLT_32f_C1R(values, 20, out, 20, {5, 1}, 0), kelOk);
+  EXPECT_EQ(std::memcmp(out, raised, sizeof out), 0);
+  EXPECT_EQ(Threshold_32f(values, out, 5, 1, kelCmpGreater), kelOk);
+  EXPECT_EQ(std::memcmp(out, lowered, sizeof out), 0);
+  EXPECT_EQ(ThresholdLT_32f(out, out, 5, 0), kelOk);
+  EXPECT_EQ(out[0], 0);
+
+  int16_t words[] = {-32768, -1, 0, 32767};
+  EXPECT_EQ(ThresholdLT_16s_C1R(words, 4, words, 4, {2, 2}, 0), kelOk);
+  EXPECT_EQ(words[0] + words[1] + words[2], 0);
+  EXPECT_EQ(words[3], 32767);
+}
+
 TEST(Threshold, ChecksPointersThenSizeThenSteps) {
   uint8_t pixel = 0;
   EXPECT_EQ(ThresholdAbove_8u_C1R(nullptr, 1, &pixel, 1, {0, 1}, 0, 0), kelErrNullPtr);
   EXPECT_EQ(ThresholdAbove_8u_C1R(&pixel, 0, &pixel, 1, {0, 1}, 0, 0), kelErrSize);
   EXPECT_EQ(ThresholdAbove_8u_C1R(&pixel, 0, &pixel, 1, {1, 1}, 0, 0), kelErrStep);
+
+  float value = 5;
+  EXPECT_EQ(ThresholdLT_32f_C1R(&value, 0, &value, 4, {1, 1}, 7), kelErrStep);
+  EXPECT_EQ(Threshold_32f_C1R(&value, 4, &value, 4, {1, 1}, 7, KelCmpOp(1)), kelErrMode);
+  EXPECT_EQ(Threshold_32f(&value, &value, 0, 7, KelCmpOp(5)), kelErrSize);
+  EXPECT_EQ(Threshold_32f(&value, &value, 1, 7, KelCmpOp(5)), kelErrBadArg);
+  EXPECT_EQ(value, 5);
 }
 
 }  // namespace

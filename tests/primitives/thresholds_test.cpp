@@ -9,13 +9,14 @@ using test::Image;
 
 constexpr float kNaN = NAN;
 
-// What becomes of x, from the definition: an element equal to its threshold stays, a NaN counts as below.
+// What becomes of x, from the definition: an element equal to its threshold stays, a NaN counts as below, and clamps
+// bring it to the level.
 enum Rule { kClamp, kReplace, kBoth };
 template <class T> T expected(Rule rule, T x, bool above, T level, T value, T low, T valueBelow) {
   if (rule == kBoth) return x > level ? value : x == x && x >= low ? x : valueBelow;
+  if (rule == kClamp) return x == x ? above ? std::min(x, level) : std::max(x, level) : level;
   if (x == level) return x;
-  if (above ? !(x > level) : x > level) return x;
-  return rule == kClamp ? level : value;
+  return (above ? !(x > level) : x > level) ? x : value;
 }
 
 // Runs one kernel over odd widths, alignments, apart and in place; the constants differ for each channel.
@@ -84,6 +85,12 @@ TEST(Thresholds, Clamp) {
   checkClamp<C1, uint16_t>(ThresholdKernel_16u_C1R);
   checkClamp<C3, uint16_t>(ThresholdKernel_16u_C3R);
   checkClamp<AC4, uint16_t>(ThresholdKernel_16u_AC4R);
+  checkClamp<C1, int16_t>(ThresholdKernel_16s_C1R);
+  checkClamp<C3, int16_t>(ThresholdKernel_16s_C3R);
+  checkClamp<AC4, int16_t>(ThresholdKernel_16s_AC4R);
+  checkClamp<C1, float>(ThresholdKernel_32f_C1R);
+  checkClamp<C3, float>(ThresholdKernel_32f_C3R);
+  checkClamp<AC4, float>(ThresholdKernel_32f_AC4R);
 
   const uint16_t level[3] = {5, 5, 5};
   uint16_t pixel[4] = {9, 1, 5, 0};

@@ -134,13 +134,18 @@ TEST(LayerState, OperationsRefuse) {
   EXPECT_EQ(keliPyramidLayerDown_32f_C3R(source, 72, large, target, 36, small, down), kelErrChannels);
   EXPECT_EQ(keliPyramidLayerDown_8u_C1R(image, 6, large, image + 200, 3, small, down), kelErrDataType);
 
-  KelPyramidUpState* up;
-  ASSERT_EQ(keliPyramidLayerUpInit_32f_C1R(&up, large, 2, kFloatKernel, 5, 2, buffer.data()), kelOk);
+  // Nor has it the memory that the other direction needs.
+  auto* up = reinterpret_cast<KelPyramidUpState*>(down);
   const auto enlarge = keliPyramidLayerUp_32f_C1R;
+  EXPECT_EQ(enlarge(target, 12, small, target, 24, large, up), kelErrContextMismatch);
+
+  ASSERT_EQ(keliPyramidLayerUpInit_32f_C1R(&up, large, 2, kFloatKernel, 5, 2, buffer.data()), kelOk);
+  EXPECT_EQ(reduce(source, 24, large, target, 12, small, down), kelErrContextMismatch);
   EXPECT_EQ(enlarge(target, 0, {0, 0}, nullptr, 0, small, up), kelErrNullPtr);
   EXPECT_EQ(enlarge(target, 11, small, target, 24, large, up), kelErrStep);
   EXPECT_EQ(enlarge(target, 13, small, target, 24, large, up), kelErrStepMultiple);
   EXPECT_EQ(enlarge(target, 12, small, target, 24, {6, 4}, up), kelErrSize);
+  EXPECT_EQ(enlarge(target, 8, {2, 2}, target, 16, {4, 5}, up), kelErrSize);
   EXPECT_EQ(enlarge(target, 16, {4, 3}, target, 28, {7, 6}, up), kelErrSize);  // larger than the state's
   EXPECT_EQ(keliPyramidLayerUp_8u_C1R(image, 3, small, image + 200, 6, large, up), kelErrDataType);
 

@@ -39,6 +39,15 @@ TEST(LevelSizes, KnownSizes) {
   EXPECT_EQ(largest.height, INT32_MAX);
 }
 
+// Floats don't tell neighbouring sides this long apart, but each has a finer level.
+TEST(LevelSizes, LongSidesHaveFinerOnes) {
+  KelSizeL smallest, largest;
+  ASSERT_EQ(keliGetPyramidUpROI_L({18200000, 18199999}, &smallest, &largest, 1.5f), kelOk);
+  EXPECT_EQ(smallest.width, 27300000);
+  EXPECT_EQ(largest.width, 27300000);
+  EXPECT_LE(smallest.height, largest.height);
+}
+
 // Each size belongs to the range of exactly one coarser size, and to that it reduces.
 TEST(LevelSizes, RangesFollowEachOther) {
   for (const float rate : {std::nextafter(1.0f, 2.0f), 1.01f, 1.5f, 1.9999999f, 2.0f, 3.3f, 10.0f}) {

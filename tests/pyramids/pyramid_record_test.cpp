@@ -22,12 +22,14 @@ void expectLevels(Size size, float rate, int maxLevel, int levelCount, GetSize g
     ASSERT_EQ(pyramid.levelCount, levelCount);
     EXPECT_EQ(pyramid.state, nullptr);
     KelSizeL level{size.width, size.height};
+    double scale = 1;
     for (int i = 0; i <= levelCount; ++i) {
       EXPECT_EQ(pyramid.sizes[i].width, level.width);
       EXPECT_EQ(pyramid.sizes[i].height, level.height);
       EXPECT_EQ(pyramid.images[i], nullptr);
       EXPECT_EQ(pyramid.steps[i], 0);
-      EXPECT_NEAR(pyramid.rates[i], std::pow(double(rate), -i), 1e-14);
+      EXPECT_EQ(pyramid.rates[i], scale);
+      scale *= 1 / double(rate);
       keliGetPyramidDownROI_L(level, &level, rate);
     }
   }
@@ -55,6 +57,8 @@ TEST(PyramidRecord, Refuses) {
   EXPECT_EQ(keliPyramidGetSize(&size, &work, 1, {4, 4}, NAN), kelErrBadArg);
   EXPECT_EQ(keliPyramidGetSize(&size, &work, 1, {1 << 28, 1}, 2), kelErrSizeTooLarge);
   EXPECT_EQ(size, 0);
+  int64_t sizeL = 0, workL = 0;
+  EXPECT_EQ(keliPyramidGetSize_L(&sizeL, &workL, 1, {int64_t(1) << 60, 1}, 2), kelErrSizeTooLarge);
 
   KelPyramid* pyramid = nullptr;
   uint8_t buffer[300];

@@ -47,6 +47,7 @@ template <class T> void plainUndistort(const Image<T>& src, Image<T>& out, const
 }
 
 template <class T, class Undistort> void check(Undistort undistort, int channels) {
+  constexpr double white = std::is_same_v<T, uint16_t> ? 65535 : 255;
   for (const KelSize size : {KelSize{1, 5}, {2, 2}, {3, 7}, {8, 6}, {37, 29}, {50, 31}}) {
     const float w = float(size.width), h = float(size.height);
     for (Lens lens : {Lens{w, w, w / 2, h / 2, 0.3f, -0.2f}, Lens{-w, h, w / 3, h, -0.4f, 0.3f}, Lens{1, 1, 0, 0, 0, 0},
@@ -56,7 +57,7 @@ template <class T, class Undistort> void check(Undistort undistort, int channels
         Image<T> src(size.width, size.height, channels, {.shift = size.width % 4}),
             expected(size.width, size.height, channels);
         Image<T> out(size.width, size.height, channels, {.gap = 4, .shift = size.height % 4});
-        src.randomize(1, 0, 255), expected.randomize(2, 0, 255), out.randomize(2, 0, 255);
+        src.randomize(1, 0, white), expected.randomize(2, 0, white), out.randomize(2, 0, white);
         int bytes;
         ASSERT_EQ(keliUndistortGetSize(size, &bytes), kelOk);
         test::Buffer work(bytes, 1);
@@ -111,7 +112,7 @@ TEST(Undistort, ChecksItsArguments) {
 TEST(UndistortMap, HoldsWhereEachPixelIsSeen) {
   const float fx = 30, fy = -25, cx = 11.5f, cy = 8, k1 = -0.3f, k2 = 0.1f;
   const Lens lens{fx, fy, cx, cy, k1, k2};
-  for (const KelPoint32f tilt : {KelPoint32f{0, -0.0f}, {0.01f, 0}, {0.02f, -0.03f}}) {
+  for (const KelPoint32f tilt : {KelPoint32f{0, -0.0f}, {0.01f, 0}, {0, 0.01f}, {0.02f, -0.03f}}) {
     for (const int width : {1, 7, 24}) {
       Image<float> x(width, 17, 1, {.gap = 4, .shift = 1}), y(width, 17), expectedX(width, 17), expectedY(width, 17);
       ASSERT_EQ(keliCreateMapCameraUndistort_32f_C1R(x.at(), x.step, y.at(), y.step, x.size(), fx, fy, cx, cy, k1, k2,

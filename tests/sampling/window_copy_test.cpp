@@ -39,7 +39,7 @@ template <class Dst, int ScaleFactor = 0> struct ByteTwin {
 template <class Twin, class Src, class Dst, class Cut>
 void check(Cut cut, KelSize size, KelSize window, KelPoint32f centre) {
   Image<Src> src(size.width, size.height);
-  src.randomize(uint32_t(size.width), 0, 255);
+  src.randomize(uint32_t(size.width), 0, std::is_same_v<Src, uint16_t> ? 65535 : 255);
   Image<Dst> out(window.width, window.height, 1, {.gap = 4, .shift = 1}), expected(window.width, window.height);
 
   const float left = centre.x - float(window.width - 1) / 2, top = centre.y - float(window.height - 1) / 2;
@@ -84,6 +84,18 @@ KelResult cutScaled(const uint8_t* src, int srcStep, KelSize size, uint16_t* dst
   return keliCopySubpixIntersect_8u16u_C1R_Sfs(src, srcStep, size, dst, dstStep, window, centre, min, max, ScaleFactor);
 }
 
+void checkAll(KelSize size, KelSize window, KelPoint32f at) {
+  const auto trace = testing::Message() << window.width << " x " << window.height << " at " << at.x << ", " << at.y
+                                        << " in " << size.width << " x " << size.height;
+  SCOPED_TRACE(trace);
+  check<FloatTwin<float>, float, float>(keliCopySubpixIntersect_32f_C1R, size, window, at);
+  check<FloatTwin<float>, uint8_t, float>(keliCopySubpixIntersect_8u32f_C1R, size, window, at);
+  check<FloatTwin<float>, uint16_t, float>(keliCopySubpixIntersect_16u32f_C1R, size, window, at);
+  check<FloatTwin<uint16_t>, uint16_t, uint16_t>(keliCopySubpixIntersect_16u_C1R, size, window, at);
+  check<ByteTwin<uint8_t>, uint8_t, uint8_t>(keliCopySubpixIntersect_8u_C1R, size, window, at);
+  check<ByteTwin<uint16_t, -7>, uint8_t, uint16_t>(cutScaled<-7>, size, window, at);
+}
+
 TEST(WindowCopy, MatchesItsTwinEverywhere) {
   const KelSize sizes[] = {{1, 1}, {1, 6}, {7, 1}, {6, 5}, {14, 9}}, windows[] = {{1, 1}, {4, 3}, {11, 5}};
   const float step = test::kSanitized ? 5 : 2;
@@ -91,21 +103,13 @@ TEST(WindowCopy, MatchesItsTwinEverywhere) {
     for (const KelSize window : windows) {
       for (float y = -9; y < float(size.height) + 9; y += step + 1.375f) {
         for (float x = -15; x < float(size.width) + 15; x += step + 0.125f) {
-          const auto trace = testing::Message() << window.width << " x " << window.height << " at " << x << ", " << y
-                                                << " in " << size.width << " x " << size.height;
-          SCOPED_TRACE(trace);
-          const KelPoint32f at{x, y};
-          check<FloatTwin<float>, float, float>(keliCopySubpixIntersect_32f_C1R, size, window, at);
-          check<FloatTwin<float>, uint8_t, float>(keliCopySubpixIntersect_8u32f_C1R, size, window, at);
-          check<FloatTwin<float>, uint16_t, float>(keliCopySubpixIntersect_16u32f_C1R, size, window, at);
-          check<FloatTwin<uint16_t>, uint16_t, uint16_t>(keliCopySubpixIntersect_16u_C1R, size, window, at);
-          check<ByteTwin<uint8_t>, uint8_t, uint8_t>(keliCopySubpixIntersect_8u_C1R, size, window, at);
-          check<ByteTwin<uint16_t, -7>, uint8_t, uint16_t>(cutScaled<-7>, size, window, at);
+          checkAll(size, window, {x, y});
           if (testing::Test::HasFatalFailure()) return;
         }
       }
     }
   }
+  checkAll({9, 70}, {5, 66}, {4.3f, 34.6f});  // higher than the strips that are read at once
 }
 
 // A tracked point can end up anywhere. Its window then shows an edge of the image.

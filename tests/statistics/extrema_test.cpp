@@ -1,8 +1,9 @@
 #include <array>
 #include <cmath>
 
-#include "statistics/extrema.h"
+#include "statistics/extrema_searches.h"
 #include "statistics/form.h"
+#include "support/traps.h"
 
 namespace kel {
 namespace {
@@ -38,9 +39,13 @@ template <class F, class T> void compare(F f, const Image<T>& image, const Image
   for (int wanted = 0; wanted < 16; ++wanted) {
     float values[2] = {-1, -1};
     KelPoint places[2] = {{-2, -2}, {-2, -2}};
-    const KelResult result =
-        Form<F>::call(f, image, mask, channel, wanted & 1 ? &values[0] : nullptr, wanted & 2 ? &values[1] : nullptr,
-                      wanted & 4 ? &places[0] : nullptr, wanted & 8 ? &places[1] : nullptr);
+    KelResult result;
+    {
+      const test::Traps traps;
+      result =
+          Form<F>::call(f, image, mask, channel, wanted & 1 ? &values[0] : nullptr, wanted & 2 ? &values[1] : nullptr,
+                        wanted & 4 ? &places[0] : nullptr, wanted & 8 ? &places[1] : nullptr);
+    }
     SCOPED_TRACE(testing::Message() << image.width << " x " << image.height << ", channel " << channel << ", outputs "
                                     << wanted);
     ASSERT_EQ(result, Form<F>::masked && (!any || wanted == 0) ? kelWarnNothingComputed : kelOk);
@@ -113,6 +118,10 @@ TEST(Extrema, NotANumber) {
   EXPECT_EQ(lowest.y, 0);
   EXPECT_EQ(highest.x, -1);
   EXPECT_EQ(highest.y, 0);
+  // Only who asks for the values too learns this.
+  EXPECT_EQ(keliMinMaxIndx_32f_C1R(image + 6, 12, {3, 1}, nullptr, nullptr, &lowest, &highest), kelOk);
+  EXPECT_EQ(lowest.x, 0);
+  EXPECT_EQ(highest.x, 0);
 }
 
 TEST(Extrema, RowsBeyondTwoGigabytes) {
@@ -127,24 +136,49 @@ TEST(Extrema, RowsBeyondTwoGigabytes) {
   EXPECT_EQ(highest.y, 4);
 }
 
-template <class T, class MinMax> void checkChannels(MinMax minMax) {
+template <class T> struct ChannelSearches {
+  KelResult (*minMax)(const T*, int, KelSize, T*, T*);
+  KelResult (*value[2])(const T*, int, KelSize, T*);
+  KelResult (*valueAndPlace[2])(const T*, int, KelSize, T*, uint32_t*, uint32_t*);
+};
+#define SEARCHES(type)                                                                                             \
+  {                                                                                                                \
+    MinMax_##type##_C3CR, {Min_##type##_C3CR, Max_##type##_C3CR}, { MinIndx_##type##_C3CR, MaxIndx_##type##_C3CR } \
+  }
+
+template <class T> void checkChannels(const ChannelSearches<T>& find) {
   for (int width = 1; width < 40; ++width) {
     Image<T> image(width, 3, 3, {.gap = int(sizeof(T)), .shift = width % 3});
     image.randomize(uint32_t(width), 1, 200);
-    T smallest[3], largest[3];
-    ASSERT_EQ(minMax(image.at(), image.step, image.size(), smallest, largest), kelOk);
-    for (int c = 0; c < 3; ++c) {
-      const auto found = scan<decltype(&keliMinMaxIndx_8u_C3CR)>(image, Image<uint8_t>(1, 1), c + 1).first;
-      ASSERT_EQ(smallest[c], found[0].value) << width;
-      ASSERT_EQ(largest[c], found[1].value) << width;
+    image.set(width / 2, 1, 1, 0);  // no search may end while other channels can still find better values
+    T both[2][3], value[3], valueAtPlace[3];
+    uint32_t x[3], y[3];
+    ASSERT_EQ(find.minMax(image.at(), image.step, image.size(), both[0], both[1]), kelOk);
+    for (int i = 0; i < 2; ++i) {
+      ASSERT_EQ(find.value[i](image.at(), image.step, image.size(), value), kelOk);
+      ASSERT_EQ(find.valueAndPlace[i](image.at(), image.step, image.size(), valueAtPlace, x, y), kelOk);
+      for (int c = 0; c < 3; ++c) {
+        const Extremum found = scan<decltype(&keliMinMaxIndx_8u_C3CR)>(image, Image<uint8_t>(1, 1), c + 1).first[i];
+        ASSERT_EQ(both[i][c], found.value) << width;
+        ASSERT_EQ(value[c], found.value) << width;
+        ASSERT_EQ(valueAtPlace[c], found.value) << width;
+        ASSERT_EQ(int(x[c]), found.place.x) << width;
+        ASSERT_EQ(int(y[c]), found.place.y) << width;
+      }
     }
   }
+  const T pixel[3] = {};
+  T value[3];
+  uint32_t x[3];
+  EXPECT_EQ(find.minMax(pixel, 3 * sizeof(T), {1, 1}, value, nullptr), kelErrNullPtr);
+  EXPECT_EQ(find.valueAndPlace[0](pixel, 3 * sizeof(T), {1, 1}, value, x, nullptr), kelErrNullPtr);
+  EXPECT_EQ(find.value[1](pixel, 3 * sizeof(T), {1, 0}, value), kelErrSize);
 }
 
 TEST(Extrema, AllChannelsInOnePass) {
-  checkChannels<uint8_t>(MinMax_8u_C3CR);
-  checkChannels<uint16_t>(MinMax_16u_C3CR);
-  checkChannels<float>(MinMax_32f_C3CR);
+  checkChannels<uint8_t>(SEARCHES(8u));
+  checkChannels<uint16_t>(SEARCHES(16u));
+  checkChannels<float>(SEARCHES(32f));
 }
 
 TEST(Extrema, OfRanges) {
@@ -158,6 +192,10 @@ TEST(Extrema, OfRanges) {
   EXPECT_EQ(most, -9);
   EXPECT_EQ(MaxVector_32f(values, 0, &most), kelErrSize);
   EXPECT_EQ(MaxIndxVector_32f(values, 0, nullptr, &index), kelErrNullPtr);
+
+  const float block[] = {1, -0.0f, NAN, 0, NAN};
+  EXPECT_EQ(BlockFindValueIndex_32f(block, &block[4]), 2u);
+  EXPECT_EQ(BlockFindValueIndex_32f(block, &block[3]), 3u);
 }
 
 }  // namespace

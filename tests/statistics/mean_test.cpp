@@ -178,8 +178,8 @@ template <int Channels, bool Masked> Walk walkOf(const Image<float>& image, int 
   return {2, 8};
 }
 
-constexpr KelSize kFloatSizes[] = {{1, 1},    {3, 2},    {9, 5},     {100, 50}, {5001, 1},
-                                   {3, 1701}, {4, 1253}, {333, 300}, {334, 301}};
+constexpr KelSize kFloatSizes[] = {{1, 1},    {3, 2},    {9, 5},     {100, 50},  {5001, 1},
+                                   {3, 1701}, {4, 1253}, {333, 300}, {400, 250}, {334, 301}};
 
 template <class F, class Check> void forFloats(double low, double high, Check check) {
   constexpr int channels = Form<F>::channels;
@@ -236,6 +236,23 @@ TEST(MeanDeviation, OfFloats) {
   checkFloatDeviation(keliMean_StdDev_32f_C3CR);
   checkFloatDeviation(keliMean_StdDev_32f_C1MR);
   checkFloatDeviation(keliMean_StdDev_32f_C3CMR);
+}
+
+// More pixels than single precision can count: on top of each other and beside each other.
+TEST(MeanDeviation, OfManyFloats) {
+  double mean, deviation;
+  Image<float> high(3, 6'000'000);
+  high.fill([](int x, int y, int) { return 2 + (x + y) % 2; });
+  EXPECT_EQ(keliMean_StdDev_32f_C1R(high.at(), high.step, high.size(), &mean, &deviation), kelOk);
+  EXPECT_EQ(mean, 2.5);
+  EXPECT_EQ(deviation, 0.5);
+
+  // Single precision loses the ones that are added to the first four pixels, but not all of them.
+  constexpr int many = 1 << 23, bright = 1 << 24;
+  Image<float> wide(many, 1);
+  wide.fill([](int x, int, int) { return x < 4 ? bright : 1; });
+  EXPECT_EQ(keliMean_StdDev_32f_C1R(wide.at(), wide.step, wide.size(), &mean, nullptr), kelOk);
+  EXPECT_NEAR(mean * many, 4.0 * bright + many, many / 2 + 4);
 }
 
 // Lanes run on over the ends of rows and are emptied after 240 steps; the rest of a row stands alone.

@@ -326,6 +326,15 @@ TEST(Norms, LargeImages) {
   std::memset(bytes, 255, width);
   EXPECT_EQ(keliNorm_L1_8u_C1MR(bytes, width, bytes, width, {width, 1}, &norm), kelOk);
   EXPECT_EQ(norm, 255.0 * width);
+
+  // A row of ones behind pixels so bright that single precision loses every one that is added to them. It may lose some
+  // million that way, but not all.
+  constexpr int many = 1 << 23, bright = 1 << 24;
+  std::fill_n(floats, many, 1.0f);
+  std::fill_n(floats, 8, float(bright));
+  std::memset(image.row(1), 1, many);
+  EXPECT_EQ(keliNorm_L1_32f_C1MR(floats, 4 * many, image.row(1), many, {many, 1}, &norm), kelOk);
+  EXPECT_NEAR(norm, 8.0 * bright + many, many / 2 + 8);
 }
 
 }  // namespace

@@ -10,7 +10,7 @@ namespace {
 
 using test::Image;
 
-// What a camera sees of a scene, at half the size from level to level.
+// What a camera sees of a scene, smaller by the rate from level to level.
 template <class T> struct Pyramid {
   std::vector<std::unique_ptr<Image<T>>> levels;
   std::vector<uint8_t*> images;
@@ -19,11 +19,11 @@ template <class T> struct Pyramid {
   std::vector<int32_t> steps;
   KelPyramid record;
 
-  Pyramid(KelSize size, int maxLevel, auto scene) {
-    for (int k = 0; k <= maxLevel; ++k) {
-      const float scale = float(1 << k);
-      levels.push_back(
-          std::make_unique<Image<T>>(size.width >> k, size.height >> k, 1, test::Layout{.gap = 8, .shift = k}));
+  Pyramid(KelSize size, int maxLevel, auto scene, float rate = 2) {
+    float scale = 1;
+    for (int k = 0; k <= maxLevel; ++k, scale *= rate) {
+      levels.push_back(std::make_unique<Image<T>>(int(float(size.width) / scale), int(float(size.height) / scale), 1,
+                                                  test::Layout{.gap = 8, .shift = k}));
       levels[k]->fill([&](int x, int y, int) { return scene(float(x) * scale, float(y) * scale); });
       images.push_back(reinterpret_cast<uint8_t*>(levels[k]->at()));
       sizes.push_back(levels[k]->size());
@@ -207,7 +207,7 @@ template <class T> void checkTracker(const char* name) {
   for (const int window : {8, 9, 21}) {
     for (const int maxLevel : {0, 3}) {
       // Slopes around each point, of all but the largest level, and of all levels.
-      for (const KelSize region : {KelSize{1, 1}, size, {98, 76}}) {
+      for (const KelSize region : {KelSize{1, 1}, {98, 1}, size, {98, 76}}) {
         const Result<T> result(first, second, points, window, maxLevel, 12, 0.003f, region);
         const Twin<T> twin{first, second, window, 12, 0.003f, region};
         int different = 0;
@@ -235,13 +235,27 @@ TEST(Tracker, MatchesItsTwin) {
 }
 
 TEST(Tracker, FindsTheWayOfTheCamera) {
-  const Pyramid<uint8_t> first({97, 75}, 2, hills), second({97, 75}, 2, movedHills);
-  const Result<uint8_t> result(first, second, {{48, 37}, {30.5f, 40.2f}}, 21, 2, 20, 0.01f, {97, 75});
-  for (const KelPoint32f& p :
-       {KelPoint32f{result.to[0].x - 48, result.to[0].y - 37}, {result.to[1].x - 30.5f, result.to[1].y - 40.2f}}) {
-    EXPECT_NEAR(p.x, -kMovedX, 0.03);
-    EXPECT_NEAR(p.y, -kMovedY, 0.03);
+  for (const float rate : {2.0f, 1.5f}) {
+    const Pyramid<uint8_t> first({97, 75}, 2, hills, rate), second({97, 75}, 2, movedHills, rate);
+    for (const KelSize region : {KelSize{1, 1}, {97, 75}}) {
+      const Result<uint8_t> result(first, second, {{48, 37}, {30.5f, 40.2f}}, 21, 2, 20, 0.01f, region);
+      for (const KelPoint32f& p :
+           {KelPoint32f{result.to[0].x - 48, result.to[0].y - 37}, {result.to[1].x - 30.5f, result.to[1].y - 40.2f}}) {
+        EXPECT_NEAR(p.x, -kMovedX, 0.03) << "rate " << rate;
+        EXPECT_NEAR(p.y, -kMovedY, 0.03) << "rate " << rate;
+      }
+    }
   }
+}
+
+// On a regular pattern a step too far can lead to another one back, again and again: the truth lies in the middle.
+TEST(Tracker, StopsWhereItSwings) {
+  const auto board = [](float x, float y) { return (int(x) / 2 + int(y) / 2) % 2 * 100; };
+  const Pyramid<float> first({28, 28}, 0, board),
+      second({28, 28}, 0, [&](float x, float y) { return board(x + 1, y); });
+  const Result<float> result(first, second, {{14, 14}}, 6, 0, 20, 0.001f, {28, 28});
+  EXPECT_EQ(result.status[0], 0);
+  EXPECT_NEAR(result.to[0].x, 13.2, 0.05);
 }
 
 // Black and white next to each other: sums of their products do not fit into 32 bits.
@@ -266,15 +280,20 @@ TEST(Tracker, ReadsFloatsNeverQuiteOnARow) {
 
 TEST(Tracker, LosesWhatIsNotThere) {
   const KelSize size{64, 64};
-  const Pyramid<float> first(size, 2, hills), second(size, 2, movedHills);
-  const Pyramid<float> flat(size, 2, [](float, float) { return 7; }), blind(size, 2, [](float, float) { return NAN; });
+  const Pyramid<float> clear(size, 2, hills), flat(size, 2, [](float, float) { return 7; }),
+      blind(size, 2, [](float, float) { return NAN; });
+  const auto faintHills = [](int x, int y, int = 0) { return hills(float(x), float(y)) * 1e-7f; };
+  const Pyramid<float> faint(size, 0, faintHills), faintBetween(size, 2, hills);
+  faintBetween.levels[1]->fill(faintHills);
   struct {
-    const Pyramid<float>& from;
+    const Pyramid<float>& scene;
     KelPoint32f guess;
     int maxLevel, maxSteps, status;
   } cases[] = {
-      {flat, {32, 32}, 2, 5, 3},  // nothing to hold on to
-      {first, {NAN, 32}, 2, 5, 3}, {first, {1e30f, 32}, 2, 5, 3}, {first, {-3e9f, -INFINITY}, 2, 5, 3},
+      {flat, {32, 32}, 2, 5, 3},   // nothing to hold on to
+      {faint, {32, 32}, 0, 5, 1},  // too little
+      {faintBetween, {32, 32}, 2, 5, 2}, {clear, {NAN, 32}, 2, 5, 3},
+      {clear, {1e30f, 32}, 2, 5, 3},     {clear, {-3e9f, -INFINITY}, 2, 5, 3},
       {blind, {32, 32}, 0, 5, 1},  // the first step leads nowhere
       {blind, {32, 32}, 0, 1, 1},  // also if it is the last one
   };
@@ -284,7 +303,7 @@ TEST(Tracker, LosesWhatIsNotThere) {
     int8_t status = 99;
     float error = -1;
     const State<float> state(9, size);
-    ASSERT_EQ(keliOpticalFlowPyrLK_32f_C1R(&c.from.record, &second.record, &from, &to, &status, &error, 1, 9,
+    ASSERT_EQ(keliOpticalFlowPyrLK_32f_C1R(&c.scene.record, &c.scene.record, &from, &to, &status, &error, 1, 9,
                                            c.maxLevel, c.maxSteps, 0.01f, state.state),
               kelOk);
     EXPECT_EQ(status, c.status) << c.guess.x << ", " << c.maxSteps << " steps";
@@ -317,29 +336,44 @@ TEST(Tracker, ChecksItsArguments) {
   KelPoint32f to{3, 3};
   int8_t status = 99;
   float error;
-  const auto track = [&](const KelPyramid& second, int count, int window, int maxLevel, int maxSteps, float threshold,
+  const auto track = [&](int count, int window, int maxLevel, int maxSteps, float threshold,
                          KelOptFlowPyrLKState* memory) {
-    return keliOpticalFlowPyrLK_16u_C1R(&good.record, &second, &from, &to, &status, &error, count, window, maxLevel,
-                                        maxSteps, threshold, memory);
+    return keliOpticalFlowPyrLK_16u_C1R(&good.record, &good.record, &from, &to, &status, &error, count, window,
+                                        maxLevel, maxSteps, threshold, memory);
   };
-  EXPECT_EQ(track(good.record, 0, 5, 1, 1, 0, nullptr), kelErrNullPtr);
-  EXPECT_EQ(track(good.record, 0, 5, -1, 1, 0, state.state), kelErrSize);
-  EXPECT_EQ(track(good.record, 1, 6, -1, 1, 0, state.state), kelErrSize);
-  EXPECT_EQ(track(good.record, 1, 5, -1, 1, 0, state.state), kelErrBadArg);
-  EXPECT_EQ(track(good.record, 1, 5, 1, 0, 0, state.state), kelErrBadArg);
-  EXPECT_EQ(track(good.record, 1, 5, 1, 1, -1, state.state), kelErrBadArg);
-  EXPECT_EQ(track(good.record, 1, 5, 1, 1, 0, other.state), kelErrDataType);
+  EXPECT_EQ(track(0, 5, 1, 1, 0, nullptr), kelErrNullPtr);
+  EXPECT_EQ(track(0, 5, -1, 1, 0, state.state), kelErrSize);
+  EXPECT_EQ(track(1, 6, -1, 1, 0, state.state), kelErrSize);
+  EXPECT_EQ(track(1, 5, -1, 1, 0, state.state), kelErrBadArg);
+  EXPECT_EQ(track(1, 5, 1, 0, 0, state.state), kelErrBadArg);
+  EXPECT_EQ(track(1, 5, 1, 1, -1, state.state), kelErrBadArg);
+  EXPECT_EQ(track(1, 5, 1, 1, 0, other.state), kelErrDataType);
 
   // Pyramids that lack what the call needs.
-  EXPECT_EQ(track(good.record, 1, 5, 2, 1, 0, state.state), kelErrBadArg);
+  const auto trackBetween = [&](const KelPyramid& first, const KelPyramid& second, int maxLevel) {
+    return keliOpticalFlowPyrLK_16u_C1R(&first, &second, &from, &to, &status, &error, 1, 5, maxLevel, 1, 0,
+                                        state.state);
+  };
+  EXPECT_EQ(trackBetween(good.record, good.record, 2), kelErrBadArg);
+  EXPECT_EQ(trackBetween({}, good.record, 0), kelErrNullPtr);
+  EXPECT_EQ(trackBetween(good.record, {}, 0), kelErrNullPtr);
   Pyramid<uint16_t> bad({20, 16}, 1, hills);
   bad.images[1] = nullptr;
-  EXPECT_EQ(track(bad.record, 1, 5, 1, 1, 0, state.state), kelErrNullPtr);
-  EXPECT_EQ(track(bad.record, 1, 5, 0, 1, 0, state.state), kelOk);
+  EXPECT_EQ(trackBetween(good.record, bad.record, 1), kelErrNullPtr);
+  EXPECT_EQ(trackBetween(good.record, bad.record, 0), kelOk);
   bad.steps[0] = 0;
-  EXPECT_EQ(track(bad.record, 1, 5, 0, 1, 0, state.state), kelErrStep);
+  EXPECT_EQ(trackBetween(good.record, bad.record, 0), kelErrStep);
   const Pyramid<uint16_t> small({20, 15}, 0, hills);
-  EXPECT_EQ(track(small.record, 1, 5, 0, 1, 0, state.state), kelErrSize);
+  EXPECT_EQ(trackBetween(good.record, small.record, 0), kelErrSize);
+
+  // A status counts to 127, one more than the level where a point was lost.
+  std::vector images(128, good.images[0]);
+  std::vector sizes(128, good.sizes[0]);
+  std::vector rates(128, 1.0);
+  std::vector steps(128, good.steps[0]);
+  const KelPyramid tall{images.data(), sizes.data(), rates.data(), steps.data(), nullptr, 127};
+  EXPECT_EQ(trackBetween(tall, tall, 126), kelOk);
+  EXPECT_EQ(trackBetween(tall, tall, 127), kelErrBadArg);
 }
 
 TEST(Tracker, StatesHaveFixedSizes) {

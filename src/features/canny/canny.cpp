@@ -1,4 +1,5 @@
 // Edges of an image whose derivatives the caller has.
+#include "core/buffer_size.h"
 #include "core/check.h"
 #include "features/canny/canny_edges.h"
 #include "kelcv/features.h"
@@ -36,8 +37,8 @@ void findEdges(Rows<const float> dx, Rows<const float> dy, Rows<uint8_t> out, Ke
 }
 
 // Callers allocate by this number, so it is fixed, whatever the search for edges uses.
-int64_t bufferSize(KelSizeL size) {
-  const int64_t forCell = size.width < 65533 && size.height < 65533 ? 5 : 9;
+ByteCount bufferSize(KelSizeL size) {
+  const ByteCount forCell = size.width < 65533 && size.height < 65533 ? 5 : 9;
   return 16 * size.width + forCell * (size.width + 2) * (size.height + 2) + 160;
 }
 
@@ -81,9 +82,7 @@ KelResult keliCannyGetSize_L(KelSizeL roiSize, int64_t* pBufferSize) {
   if (!pBufferSize) return kelErrNullPtr;
   if (std::max(roiSize.width, roiSize.height) > INT32_MAX) return kelErrSizeTooLarge;
   if (kel::isEmpty(roiSize)) return kelErrSize;
-  if ((roiSize.width + 2) * (roiSize.height + 2) > INT64_MAX / 10) return kelErrSizeTooLarge;
-  *pBufferSize = kel::bufferSize(roiSize);
-  return kelOk;
+  return kel::reportSize(kel::bufferSize(roiSize), pBufferSize);
 }
 
 KelResult keliCanny_16s8u_C1R(const int16_t* pSrcDx, int srcDxStep, const int16_t* pSrcDy, int srcDyStep, uint8_t* pDst,

@@ -1,4 +1,5 @@
 // Edges of an image, by way of its Sobel or Scharr derivatives, which exist for two rows at a time.
+#include "core/buffer_size.h"
 #include "core/numbers.h"
 #include "features/canny/canny_edges.h"
 #include "filters/derivatives/derivative_rows.h"

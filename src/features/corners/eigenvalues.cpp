@@ -8,6 +8,7 @@
 #include <initializer_list>
 
 #include "core/border.h"
+#include "core/buffer_size.h"
 #include "core/rows.h"
 #include "core/scratch.h"
 #include "core/simd.h"
@@ -78,9 +79,11 @@ template <class T> Matrices averageProducts(const Request<T>& r) {
   }
 
   float *const a = products, *const b = a + pixels, *const c = b + pixels;
-  for (int64_t i = 0; i < pixels; ++i) {
-    const float x = dx[i], y = dy[i];
-    a[i] = x * x, b[i] = x * y, c[i] = y * y;
+  for (int64_t first = 0; first < pixels; first += pitch) {
+    for (int64_t i = first; i < first + r.size.width; ++i) {
+      const float x = dx[i], y = dy[i];
+      a[i] = x * x, b[i] = x * y, c[i] = y * y;
+    }
   }
 
   // Each plane of means takes the place of what is no longer needed: first the derivatives, then the products before.
@@ -130,17 +133,20 @@ template <class T> KelResult findEigenvectors(const Request<T>& r) {
   const float scale = scaleOf(r.aperture, r.kernel), sign = r.kernel == kelEigenKernelScharr ? 1 : -1;
   const int64_t width = r.size.width;
   for (int64_t y = 0; y < r.size.height; ++y) {
-    const auto four = [&](int64_t x, float* out) {
-      const auto at = [&](const float* plane) { return load<Floats>(plane + y * m.pitch + x) * scale; };
-      solve(at(m.a), at(m.b), at(m.c), sign, out);
+    const auto four = [&](const float* a, const float* b, const float* c, float* out) {
+      solve(load<Floats>(a) * scale, load<Floats>(b) * scale, load<Floats>(c) * scale, sign, out);
     };
+    const float *const a = m.a + y * m.pitch, *const b = m.b + y * m.pitch, *const c = m.c + y * m.pitch;
     float* const row = r.out.from(y, 0).first();
     int64_t x = 0;
-    for (; x + 4 <= width; x += 4) four(x, row + 6 * x);
+    for (; x + 4 <= width; x += 4) four(a + x, b + x, c + x, row + 6 * x);
     if (x < width) {
-      float last[24];
-      four(x, last);
-      std::memcpy(row + 6 * x, last, size_t(width - x) * 24);
+      const size_t left = size_t(width - x);
+      float last[3][4] = {}, out[24];  // what pads the planes is nobody's mean
+      int i = 0;
+      for (const float* plane : {a, b, c}) std::memcpy(last[i++], plane + x, left * sizeof(float));
+      four(last[0], last[1], last[2], out);
+      std::memcpy(row + 6 * x, out, left * 24);
     }
   }
   return kelOk;

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/buffer_size.h"
 #include "core/memory.h"
 #include "core/nonzero.h"
 #include "features/corners/fast_spec.h"

@@ -1,4 +1,6 @@
 // Corners as a list instead of a map.
+#include <algorithm>
+
 #include "core/nonzero.h"
 #include "core/rows.h"
 #include "features/corners/fast_spec.h"
@@ -17,7 +19,7 @@ KelResult keliFastN2DToVec_8u(const uint8_t* pSrcCorner, int srcCornerStep, cons
   const bool oriented = spec.options & kelFastNOrientation, scored = spec.options & kelFastNScore;
   if (scored && !scores) return kelErrNullPtr;
 
-  const float degrees = 360 / float(spec.bins);
+  const float degrees = 360 / float(std::max(spec.bins, 1));  // without directions there may be no bins
   int32_t count = 0;
   for (int32_t y = 0; y < roiSize.height; ++y) {
     forNonzero(corners[y], roiSize.width, [&](int64_t x) {

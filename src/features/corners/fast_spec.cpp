@@ -71,7 +71,7 @@ KelResult readFastSpec(const KelFastNSpec* record, FastSpec& spec) {
 
 }  // namespace kel
 
-KelResult keliFastNGetSize(KelSize srcSize, int circleRadius, int N, int orientationBins, int option,
+KelResult keliFastNGetSize(KelSize srcSize, int circleRadius, int N, int orientationBins, KelFastNOption option,
                            KelDataKind dataType, int nChannel, int32_t* pSpecSize) {
   if (!pSpecSize) return kelErrNullPtr;
   if (kel::isEmpty(srcSize)) return kelErrSize;
@@ -82,8 +82,8 @@ KelResult keliFastNGetSize(KelSize srcSize, int circleRadius, int N, int orienta
   return kelOk;
 }
 
-KelResult keliFastNInit(KelSize srcSize, int circleRadius, int N, int orientationBins, int option, float threshold,
-                        KelDataKind dataType, int nChannel, KelFastNSpec* pSpec) {
+KelResult keliFastNInit(KelSize srcSize, int circleRadius, int N, int orientationBins, KelFastNOption option,
+                        float threshold, KelDataKind dataType, int nChannel, KelFastNSpec* pSpec) {
   if (!pSpec) return kelErrNullPtr;
   if (kel::isEmpty(srcSize)) return kelErrSize;
   if (threshold < 0) return kelErrThreshold;

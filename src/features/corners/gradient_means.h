@@ -12,6 +12,7 @@
 #include <initializer_list>
 
 #include "core/border/extend.h"
+#include "core/buffer_size.h"
 #include "core/scratch.h"
 #include "filters/box/box_mean.h"
 #include "filters/derivatives/derivative_rows.h"
@@ -238,7 +239,9 @@ template <class Use> void forExactMeans(const GradientRequest<uint8_t>& r, Use u
   const Border border(r.border);
   const int64_t height = r.size.height, width = int64_t(r.size.width) + 2, pitch = roundUp(width, 8);
   Scratch scratch(r.buffer);
-  RowRing<int16_t> ring(scratch.take<int16_t>(6 * pitch), 2 * pitch, 3);  // a row of dx and one of dy
+  int16_t* const derived = scratch.take<int16_t>(6 * pitch);
+  std::memset(derived, 0, size_t(12 * pitch));   // sums are made of whole vectors: what pads a row is added, too
+  RowRing<int16_t> ring(derived, 2 * pitch, 3);  // a row of dx and one of dy
   int32_t* const a = scratch.take<int32_t>(3 * pitch);
   int32_t *const b = a + pitch, *const c = b + pitch;
 

@@ -1,4 +1,5 @@
 // Corners after Harris.
+#include "core/buffer_size.h"
 #include "features/corners/gradient_means.h"
 #include "filters/derivatives/gradient_vectors.h"
 #include "kelcv/features.h"

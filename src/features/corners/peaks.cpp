@@ -2,6 +2,7 @@
 #include <bit>
 #include <limits>
 
+#include "core/buffer_size.h"
 #include "core/check.h"
 #include "core/simd.h"
 #include "kelcv/features.h"

@@ -12,9 +12,9 @@
 namespace kel {
 namespace {
 
-// Cosine and sine of an angle, in 1024ths of the distance between two lines.
+// Cosine and sine of an angle, in 1024ths of the distance between two lines. With tiny distances they exceed 32 bits.
 struct Direction {
-  int32_t cosine, sine;
+  int64_t cosine, sine;
 };
 
 // The points of an image that are not 0, each as y * pitch + x.
@@ -50,7 +50,7 @@ class Points {
     }
     for (; point != end_; ++point) {
       const uint32_t x = *point % pitch_, y = *point / pitch_;
-      const int64_t distance = withFloats ? roundToInt(float(x) * float(cosine) + float(y) * float(sine))
+      const int64_t distance = withFloats ? roundToLong(float(x) * float(cosine) + float(y) * float(sine))
                                           : int64_t(x) * cosine + int64_t(y) * sine;
       ++votes[((distance + 512) >> 10) + middle];
     }
@@ -149,10 +149,8 @@ KelResult check(const Request& r) {
     return kelErrBadArg;
   }
   if (r.threshold < 1) return kelErrBadArg;
-  // Places on the grid must fit 32 bits, ten of which are a fraction.
   const HoughGrid grid(r.size, r.step);
-  if (bufferSize(r.size, grid, r.maxLineCount) > INT32_MAX || grid.distances > 1 << 22) return kelErrSizeTooLarge;
-  return kelOk;
+  return bufferSize(r.size, grid, r.maxLineCount) > INT32_MAX ? kelErrSizeTooLarge : kelOk;
 }
 
 // Without a window, all lines are wanted.
@@ -161,7 +159,7 @@ KelResult findLines(const Request& r, const KelPointPolar* window) {
   const int32_t distances = int32_t(grid.distances), lastAngle = int32_t(grid.lastAngle), middle = grid.middle();
 
   // Rounding can move a vote beyond the first or the last distance, by so many cells at most.
-  constexpr int32_t beyond = 2;
+  const int32_t beyond = 2 + distances / (1 << 21);
   Scratch scratch(r.buffer);
   const int64_t pitch = distances + 2 * beyond;
   int32_t* const votes = scratch.take<int32_t>(3 * pitch) + beyond;
@@ -187,8 +185,7 @@ KelResult findLines(const Request& r, const KelPointPolar* window) {
   for (int32_t angle = 0; angle <= lastAngle + 1; ++angle, theta += r.step.theta) {
     std::fill_n(after - beyond, pitch, 0);
     if (angle <= lastAngle && isWanted(angle)) {
-      const Direction direction{truncateToInt(std::cos(double(theta)) * scale),
-                                truncateToInt(std::sin(double(theta)) * scale)};
+      const Direction direction{int64_t(std::cos(double(theta)) * scale), int64_t(std::sin(double(theta)) * scale)};
       points.vote(direction, !window, middle, after);
       std::fill(after - beyond, after + begin, 0);
       std::fill(after + end, after + distances + beyond, 0);

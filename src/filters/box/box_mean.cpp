@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "core/border/extend.h"
+#include "core/buffer_size.h"
+#include "core/element_types.h"
 #include "core/memory.h"
 #include "core/scratch.h"
 #include "filters/box/box_row_sums.h"
@@ -275,20 +277,19 @@ KelResult FilterBoxBorderGetBufferSize(KelSize roiSize, KelSize maskSize, KelDat
   if (!pBufferSize) return kelErrNullPtr;
   if (isEmpty(roiSize)) return kelErrSize;
   if (isEmpty(maskSize)) return kelErrMaskSize;
-  const bool is16Bit = dataType == kelType16u || dataType == kelType16s;
-  if (!is16Bit && dataType != kelType8u && dataType != kelType32f) return kelErrDataType;
-  if (numChannels != 1 && numChannels != 3 && numChannels != 4) return kelErrChannels;
+  if (!isPixelType(dataType)) return kelErrDataType;
+  if (!isChannelCount(numChannels)) return kelErrChannels;
 
   // Callers allocate by these numbers, so they are fixed, whatever the filter uses, and for pixels it does
   // not take too. With large windows they outgrow 64 bits.
-  using Bytes = __int128;
   const int64_t width = roiSize.width, height = roiSize.height;
   const Window window{maskSize.width, maskSize.height};
-  const Bytes windowsWidth = width + window.width - 1, windowsHeight = height + window.height - 1;
-  const int64_t pixelSize = numChannels * (is16Bit ? 2 : dataType == kelType32f ? 4 : 1);
+  const ByteCount windowsWidth = width + window.width - 1, windowsHeight = height + window.height - 1;
+  const int64_t pixelSize = numChannels * elementSize(dataType);
+  const bool is16Bit = elementSize(dataType) == 2;
 
-  Bytes strips = 2 * ((window.width + window.right - 1) * windowsHeight +  //
-                      (window.height + window.below - 1) * windowsWidth);
+  ByteCount strips = 2 * ((window.width + window.right - 1) * windowsHeight +  //
+                          (window.height + window.below - 1) * windowsWidth);
   if (window.width == 2) strips += windowsHeight;
   if (window.height == 2) strips += windowsWidth;
 
@@ -303,12 +304,12 @@ KelResult FilterBoxBorderGetBufferSize(KelSize roiSize, KelSize maskSize, KelDat
   else if (is16Bit)
     row = 8 * rowWidth + 128;
 
-  Bytes ring;
+  ByteCount ring;
   const bool isLarge = width >= 2 * window.width && height >= 2 * window.height;
   if (isLarge && dataType == kelType32f && numChannels == 1) {
-    ring = Bytes(window.height) * roundUp(width, 4) * 4 + 64;
+    ring = ByteCount(window.height) * roundUp(width, 4) * 4 + 64;
   } else {
-    ring = Bytes(window.above + 1) * roundUp(width * pixelSize, 32) + 64;
+    ring = ByteCount(window.above + 1) * roundUp(width * pixelSize, 32) + 64;
     if (!isLarge) ring = std::max(ring, windowsWidth * windowsHeight * pixelSize);
     ring += 8 * (window.above + 1);
   }

@@ -104,8 +104,14 @@ template <class Norm, class T, class Out> void reduceRow(const T* src, Out* dst,
   }
 }
 
-void rootMeanSquares(const uint8_t* src, uint8_t* dst, int width, bool inVectors) {
-  reduceRow<RootMeanSquare>(src, dst, width, inVectors);
+// Integers are taken in blocks of 256 pixels, which are read before the first result is written.
+void rootMeanSquares(const uint8_t* src, uint8_t* dst, int width, bool) {
+  uint8_t block[256];
+  for (; width > 0; width -= 256, src += 3 * 256, dst += 256) {
+    const int n = std::min(256, width);
+    reduceRow<RootMeanSquare>(src, block, n, true);
+    std::memcpy(dst, block, size_t(n));
+  }
 }
 void rootMeanSquares(const uint16_t* src, uint16_t* dst, int width, bool) {
   alignas(64) float block[256];  // as long as that, since the place of a root counts
@@ -122,14 +128,11 @@ void rootMeanSquares(const float* src, float* dst, int width, bool inVectors) {
 }
 
 template <class T> KelResult toGray(Rows<const T> src, Rows<T> dst, KelSize size, KelNormKind norm) {
-  if (!src || !dst) return kelErrNullPtr;
-  if (isEmpty(size)) return kelErrSize;
-  if (src.isShorterThan(3 * int64_t(size.width)) || dst.isShorterThan(size.width)) return kelErrStep;
-  if (src.splitsElements() || dst.splitsElements()) return kelErrStepMultiple;
+  const KelSizeL colours{3 * int64_t(size.width), size.height}, grays{size.width, size.height};
+  if (const KelResult failed = checkImages(size, Sized{src, colours.width}, Sized{dst, grays.width})) return failed;
   if (norm != kelNormInf && norm != kelNormL1 && norm != kelNormL2) return kelErrBadArg;
 
-  const void *srcEnd = src[size.height], *dstEnd = dst[size.height];
-  const bool apart = srcEnd <= dst.first() || dstEnd <= src.first();
+  const bool apart = !overlap(src, colours, dst, grays);
   const bool inVectors = apart || (dst.step() == src.step() && dst.first() <= src.first());  // in place
   for (int64_t y = 0; y < size.height; ++y) {
     const T* const from = src.from(y, 0).first();

@@ -1,5 +1,6 @@
 #include "filters/derivatives/derivatives.h"
 
+#include "core/buffer_size.h"
 #include "filters/derivatives/derivative_rows.h"
 #include "filters/pipeline/pipeline_sizes.h"
 

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "core/buffer_size.h"
 #include "filters/derivatives/arctangent.h"
 #include "filters/derivatives/derivative_rows.h"
 #include "filters/derivatives/magnitude.h"

@@ -7,6 +7,9 @@
 
 #include <algorithm>
 
+#include "core/buffer_size.h"
+#include "core/check.h"
+#include "core/memory.h"
 #include "core/rows.h"
 #include "core/scratch.h"
 #include "core/simd.h"
@@ -17,11 +20,12 @@
 namespace kel {
 
 // Output rows y to y + 3 at once, which saves a third of the time: most filtered rows never leave the
-// registers. `ring` gives the place of a filtered row's first plane. With ColumnMean5 y must be even, with
-// ColumnLaplace5 the destination's rows must lie alike.
+// registers. `entering` are the source rows that enter the window of the first of them and of the next ones, `ring`
+// gives the place of a filtered row's first plane. With ColumnMean5 y must be even, with ColumnLaplace5 the
+// destination's rows must lie alike.
 template <class Column, class... Row, class Src, class Dst, class Ring>
-void filterFourRows(Rows<const Src> src, Rows<Dst> dst, int64_t y, int64_t width, Border border, Src value, Ring ring,
-                    int64_t planeSize) {
+void filterFourRows(Rows<const Src> entering, Rows<Dst> dst, int64_t y, int64_t width, Border border, Src value,
+                    Ring ring, int64_t planeSize) {
   constexpr int planes = sizeof...(Row), taps = Column::taps / planes, reach = taps / 2, older = taps - 1;
   static_assert(((Row::taps <= taps) && ...));
   using Vector = std::conditional_t<std::is_same_v<Src, float>, Floats, Shorts>;
@@ -31,7 +35,7 @@ void filterFourRows(Rows<const Src> src, Rows<Dst> dst, int64_t y, int64_t width
   const Anywhere<const Src>* in[4];
   Anywhere<Dst>* out[4];
   for (int j = 0; j < 4; ++j) {
-    in[j] = src[y + reach + j];
+    in[j] = entering[j];
     out[j] = dst[y + j];
   }
   decltype(ring(y)) old[older], kept[older];
@@ -85,41 +89,51 @@ void filterFourRows(Rows<const Src> src, Rows<Dst> dst, int64_t y, int64_t width
 template <class Mid, class Column, class... Row, class Src, class Dst>
 void filterFixed(Rows<const Src> src, Rows<Dst> dst, KelSize size, Border border, Src value, void* buffer) {
   constexpr int planes = sizeof...(Row), taps = Column::taps / planes, reach = taps / 2;
-  const int64_t height = size.height, planeSize = roundUp(size.width, 16);
-  Mid* const memory = Scratch(buffer).take<Mid>((taps + 1) * planes * planeSize, 64);
+  // Filtered rows are a cache line longer than they need be: else those of some widths would all share the same places
+  // in the first-level cache.
+  const int64_t width = size.width, height = size.height, planeSize = roundUp(width, 16) + 64 / int64_t(sizeof(Mid));
+  Scratch scratch(buffer);
+  Mid* const memory = scratch.take<Mid>((taps + 1) * planes * planeSize, 64);
   const auto ring = [=](int64_t row) {
     return memory + (row == kBorderValue ? taps : (row + reach) % taps) * planes * planeSize;
   };
 
   if (border.kind == kelBorderConst) {
     Mid* plane = ring(kBorderValue);
-    ((std::fill_n(plane, size.width, Mid(Row::sum * value)), plane += planeSize), ...);
+    ((std::fill_n(plane, width, Mid(Row::sum * value)), plane += planeSize), ...);
   }
 
-  // Rows in fours overwrite rows that are still to be read if the images share memory.
-  const void *srcEnd = src[height], *dstEnd = dst[height];
-  const bool apart = srcEnd <= dst.first() || dstEnd <= src.first();
-  const bool canTakeFour = apart && (!std::is_same_v<Column, ColumnLaplace5> || dst.step() % 16 == 0);
+  // Rows in fours overwrite pixels that are still to be read if the images share memory: then they read a copy.
+  const int64_t left = border.left ? reach : 0, rowLength = left + width + (border.right ? reach : 0);
+  const Rows<const Src> rowsRead = src.from(0, -left);
+  const bool shared = overlap(rowsRead, {rowLength, height}, dst, {width, height});
+  const Rows<Src> copy(scratch.take<Src>(4 * rowLength), rowLength * int64_t(sizeof(Src)));
+  const bool canTakeFour = !std::is_same_v<Column, ColumnLaplace5> || dst.step() % 16 == 0;
 
   int64_t next = border.top ? -reach : 0;  // the next row to go into the ring
   const int64_t end = border.bottom ? height + reach : height;
   for (int64_t y = 0; y < height;) {
     if (canTakeFour && y >= reach && y + reach + 4 <= height) {
-      filterFourRows<Column, Row...>(src, dst, y, size.width, border, value, ring, planeSize);
+      Rows<const Src> entering = src.from(y + reach, 0);
+      if (shared) {
+        copyRows(rowsRead.from(y + reach, 0), copy, rowLength, 4);
+        entering = copy.from(0, left);
+      }
+      filterFourRows<Column, Row...>(entering, dst, y, width, border, value, ring, planeSize);
       y += 4;
       next += 4;
       continue;
     }
     for (; next < end && next <= y + reach; ++next) {
       Mid* plane = ring(next);
-      ((filterRow<Row>(src[next], size.width, border, value, plane), plane += planeSize), ...);
+      ((filterRow<Row>(src[next], width, border, value, plane), plane += planeSize), ...);
     }
     const Mid* rows[Column::taps];
     for (int i = 0; i < taps; ++i) {
       const Mid* const row = ring(borderIndex(y - reach + i, height, border.kind, border.top, border.bottom));
       for (int plane = 0; plane < planes; ++plane) rows[plane * taps + i] = row + plane * planeSize;
     }
-    filterColumns<Column>(rows, dst[y], size.width, y, height);
+    filterColumns<Column>(rows, dst[y], width, y, height);
     ++y;
   }
 }
@@ -136,10 +150,8 @@ template <class Column, class... Row> struct Shapes {
 template <class Shapes3x3, class Shapes5x5, class Src, class Dst>
 KelResult filterWithMask(Rows<const Src> src, Rows<Dst> dst, KelSize size, KelMaskCode mask, KelBorderKind border,
                          Src value, void* buffer) {
-  if (!src || !dst || !buffer) return kelErrNullPtr;
-  if (isEmpty(size)) return kelErrSize;
-  if (src.isShorterThan(size.width) || dst.isShorterThan(size.width)) return kelErrStep;
-  if (src.splitsElements() || dst.splitsElements()) return kelErrStepMultiple;
+  if (!buffer) return kelErrNullPtr;
+  if (const KelResult failed = checkImages(size.width, size.height, src, dst)) return failed;
   if (!isFilterBorder(border)) return kelErrBorder;
   if (mask != kelMask3x3 && mask != kelMask5x5) return kelErrMaskSize;
 

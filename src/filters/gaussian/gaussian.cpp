@@ -6,6 +6,7 @@
 #include <type_traits>
 
 #include "core/border.h"
+#include "core/buffer_size.h"
 #include "core/scratch.h"
 #include "filters/gaussian/gaussian_spec.h"
 #include "filters/pipeline/ordered_sums.h"
@@ -115,8 +116,11 @@ template <class T, int Channels> struct GaussianFilter {
   template <int Taps> void run(uint8_t* buffer) const {
     // All rows begin at a cache line.
     const int64_t length = roundUp(size.width * Channels, 16);
+    // The buffer has room for one row more, of which the ends of a row take a part.
+    const int64_t spare = std::max<int64_t>(length - 3 * (taps / 2) * Channels, 0);
+    const int64_t room = length + spare / taps;
     Scratch scratch(buffer);
-    RowRing<float> ring(scratch.take<float>(taps * length, 64), length, taps);
+    RowRing<float> ring(scratch.take<float>(taps * room, 64), length, taps, room);
     const RowParts<T, Channels> parts{size.width, border, borderValue, taps, taps / 2, scratch.take<T>(0)};
     // With its own weights, no sum comes near 32 bits. But callers may have changed them.
     float weights = 0;
@@ -184,7 +188,7 @@ template <int Channels, class T>
 KelResult filterGaussian(Rows<const T> src, Rows<T> dst, KelSizeL size, KelBorderKind border, const T* borderValue,
                          const KelGaussianSpec* pSpec, uint8_t* buffer) {
   if (!src || !dst || !buffer || !pSpec) return kelErrNullPtr;
-  const __int128 rowBytes = __int128(size.width) * Channels * int(sizeof(T));  // the size itself comes next
+  const ByteCount rowBytes = ByteCount(size.width) * Channels * int(sizeof(T));  // the size itself comes next
   if (src.step() < rowBytes || dst.step() < rowBytes) return kelErrStep;
   if (isEmpty(size)) return kelErrSize;
   if (src.splitsElements() || dst.splitsElements()) return kelErrStepMultiple;

@@ -3,6 +3,8 @@
 #include <cmath>
 
 #include "core/border.h"
+#include "core/buffer_size.h"
+#include "core/element_types.h"
 #include "core/rows.h"
 #include "core/simd.h"
 #include "filters/pipeline/pipeline_sizes.h"
@@ -16,7 +18,7 @@ namespace {
 KelResult check(KelSizeL size, uint32_t kernelSize, KelDataKind type, int numChannels) {
   if (isEmpty(size)) return kelErrSize;
   if (kernelSize < 3 || kernelSize % 2 == 0) return kelErrBadArg;
-  if (type != kelType8u && type != kelType16u && type != kelType16s && type != kelType32f) return kelErrDataType;
+  if (!isPixelType(type)) return kelErrDataType;
   if (numChannels != 1 && numChannels != 3) return kelErrNumChannels;
   return kelOk;
 }
@@ -26,16 +28,16 @@ constexpr int kInitBufferSize = 64;  // not needed any more
 int64_t specSize(int64_t kernelSize) { return 2 * kernelSize + 130; }
 
 // Room for a row of floats for each tap, which a filter keeps at a time, and for one with its surroundings.
-__int128 bufferSize(int64_t width, int64_t kernelSize, int numChannels) {
-  const __int128 row = (__int128(width) * numChannels * 4 + 63) / 64 * 64;
+ByteCount bufferSize(int64_t width, int64_t kernelSize, int numChannels) {
+  const ByteCount row = (ByteCount(width) * numChannels * 4 + 63) / 64 * 64;
   return (kernelSize + 1) * row + 12 * kernelSize + 64;
 }
 
 // What callers of the 32-bit interface have always had to provide.
-__int128 legacyBufferSize(KelSize size, int64_t kernelSize, KelDataKind type, int numChannels) {
+ByteCount legacyBufferSize(KelSize size, int64_t kernelSize, KelDataKind type, int numChannels) {
   const bool colour = numChannels == 3;
   const int64_t width = size.width, height = size.height, rows = std::min(kernelSize, height);
-  const __int128 length = roundUp((width + kernelSize) * numChannels, 8);
+  const ByteCount length = roundUp((width + kernelSize) * numChannels, 8);
   int64_t stages;
   if (type == kelType32f) {
     stages = colour ? RowPipelineBufferSize_32f_C3R(kernelSize) : RowPipelineBufferSize_32f_C1R(kernelSize);

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include "core/buffer_size.h"
 #include "core/scratch.h"
 #include "kelcv/types.h"
 

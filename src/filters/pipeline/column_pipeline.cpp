@@ -10,6 +10,7 @@
 // All channels have the same taps, so that pixels don't matter here: a row is a row of values.
 #include <algorithm>
 
+#include "core/buffer_size.h"
 #include "core/rows.h"
 #include "core/simd.h"
 #include "filters/pipeline/low_precision.h"

@@ -6,6 +6,7 @@
 
 #include <cstdint>
 
+#include "core/buffer_size.h"
 #include "core/rows.h"
 #include "core/scratch.h"
 

@@ -122,15 +122,16 @@ struct GroupedSums {
 inline Floats readFloats(const float* p) { return load<Floats>(p); }
 inline Floats readFloats(const int16_t* p) { return toFloats(lowInts(load8Bytes<Shorts>(p))); }
 
-// Sums of floats, whose taps were divided beforehand. Symmetric kernels of 3 or 5 taps add pixels of the same
-// weight first.
+// Sums of floats, whose taps were divided beforehand. With one channel, kernels of 3 or 5 taps have an order of their
+// own, and symmetric ones add pixels of the same weight first.
 template <int Channels, int Taps, bool Symmetric> struct InexactSums {
   static constexpr int kWidth = 4;
+  static constexpr bool kOwnOrder = Channels == 1 && Taps != 0;
   const Floats* weights;
   int64_t taps;
 
   int64_t usual(bool, int64_t pixels) const {
-    if (Taps == 0) return pixels;
+    if (!kOwnOrder) return pixels;
     return pixels < 8 ? 0 : (pixels - 4) / 4 * 4;
   }
 
@@ -141,27 +142,24 @@ template <int Channels, int Taps, bool Symmetric> struct InexactSums {
       return values;
     };
     const Group<Floats, N> sum = add<Usual>(x, [&](int64_t k) { return x(k) * weights[k]; });
-    // A sum above the range of 32-bit integers must be cut off before; one below it saturates as it should.
-    for (int i = 0; i < N; ++i) {
-      const Ints rounded = roundToInts(minimum(sum.part[i], spread(32767.0f)));
-      store8Bytes(out + i * kWidth, saturateToShorts(rounded, rounded));
-    }
+    storeWhole(sum, out, [](Floats quotient) { return roundToInts(quotient); });
   }
 
   template <bool Usual, class X, class P> auto add(const X& x, const P& p) const {
-    if constexpr (Taps == 3) {
+    if constexpr (kOwnOrder && Taps == 3) {
       if constexpr (!Usual) return (p(0) + p(1)) + p(2);
       if constexpr (Symmetric) return (x(0) + x(2)) * weights[0] + p(1);
       return (p(0) + p(2)) + p(1);
-    } else if constexpr (Taps == 5) {
+    } else if constexpr (kOwnOrder) {
       if constexpr (!Usual) return (p(3) + p(2)) + ((p(0) + p(1)) + p(4));
       if constexpr (Symmetric) return (x(0) + x(4)) * weights[0] + ((x(1) + x(3)) * weights[1] + p(2));
       return ((p(0) + p(3)) + p(4)) + (p(1) + p(2));
     } else {
+      const int64_t n = Taps ? Taps : taps;
       decltype(x(0)) sum{};
       int64_t k = 0;
-      for (; k + 3 <= taps; k += 3) sum = (sum + p(k)) + (p(k + 1) + p(k + 2));
-      for (; k < taps; ++k) sum = sum + p(k);
+      for (; k + 3 <= n; k += 3) sum = (sum + p(k)) + (p(k + 1) + p(k + 2));
+      for (; k < n; ++k) sum = sum + p(k);
       return sum;
     }
   }
@@ -181,14 +179,14 @@ template <bool Usual, int Channels, int Taps, bool Symmetric>
 [[gnu::flatten]] void run(InexactSums<Channels, Taps, Symmetric> sums, const int16_t* window, int16_t* out,
                           int64_t from, int64_t to) {
   constexpr int width = sums.kWidth, group = 4;
-  float piece[1024];
+  alignas(64) float piece[1024];  // vectors across cache lines cost time
   const int64_t beyond = (sums.taps - 1) * Channels, step = 1024 - beyond;
   if (step < 512) {
     return inSteps(from, to, width, [&](int64_t i) { sums.template make<Usual, 1>(window + i, out + i); });
   }
   for (; from < to; from += step) {
     const int64_t first = std::min(from, to - width), count = std::min(step, to - first);
-    inSteps(0, count + beyond, width, [&](int64_t i) { store(piece + i, readFloats(window + first + i)); });
+    std::copy_n(anywhere(window + first), count + beyond, piece);
     int64_t done = 0;
     for (; done + group * width <= count; done += group * width) {
       sums.template make<Usual, group>(piece + done, out + first + done);
@@ -270,7 +268,10 @@ template <int Channels> void filterInexactly(const IntegerRowFilter<int16_t, Cha
   const float reciprocal = 1 / float(f.divisor);
   for (int64_t k = 0; k < taps; ++k) weights[k] = spread(float(tap[k]) * reciprocal);
 
-  if constexpr (Channels == 1) {
+  if constexpr (Channels == 3) {
+    if (taps == 3) return filterRows(f, InexactSums<3, 3, false>{weights, taps}, ends);
+    if (taps == 5) return filterRows(f, InexactSums<3, 5, false>{weights, taps}, ends);
+  } else {
     if (taps == 3) {
       if (tap[0] == tap[2]) return filterRows(f, InexactSums<1, 3, true>{weights, taps}, ends);
       return filterRows(f, InexactSums<1, 3, false>{weights, taps}, ends);

@@ -145,8 +145,9 @@ template <class Src, int Channels> struct SeparableFilter {
     return floats;
   }
   template <class Value> RowRing<Value> takeRing(Scratch& scratch) const {
-    const int64_t length = size.width * Channels;
-    return {scratch.take<Value>(kernelHeight * length, 64), length, kernelHeight};
+    // The buffer has room for floats, and for as many pixels as a row has with its surroundings.
+    const int64_t room = (size.width + kernelWidth - 1) * Channels * int64_t(sizeof(float) / sizeof(Value));
+    return {scratch.take<Value>(kernelHeight * room, 64), size.width * Channels, kernelHeight, room};
   }
   RowParts<Src, Channels> takeParts(Scratch& scratch) const {
     const int64_t anchor = (kernelWidth - 1) / 2;

@@ -3,6 +3,8 @@
 #include <cstring>
 #include <type_traits>
 
+#include "core/buffer_size.h"
+#include "core/element_types.h"
 #include "core/rows.h"
 #include "core/simd.h"
 #include "kelcv/filters.h"
@@ -10,11 +12,8 @@
 namespace kel {
 namespace {
 
-bool isChannelCount(int numChannels) { return numChannels == 1 || numChannels == 3 || numChannels == 4; }
 bool isKernelType(KelDataKind type) { return type == kelType16s || type == kelType32f; }
 int64_t tapSize(KelDataKind kernelType) { return kernelType == kelType16s ? 2 : 4; }
-
-using Bytes128 = __int128;
 
 KelResult specSize(KelSize kernelSize, KelDataKind kernelType, int numChannels, int32_t* pSpecSize) {
   if (isEmpty(kernelSize)) return kelErrSize;
@@ -31,15 +30,14 @@ KelResult bufferSize(KelSizeL roiSize, KelSize kernelSize, KelDataKind dataType,
                      int numChannels, int64_t* pBufferSize) {
   if (isEmpty(roiSize) || isEmpty(kernelSize)) return kelErrSize;
   if (!pBufferSize) return kelErrNullPtr;
-  if (dataType != kelType8u && dataType != kelType16u && dataType != kelType16s && dataType != kelType32f)
-    return kelErrDataType;
+  if (!isPixelType(dataType)) return kelErrDataType;
   if (!isKernelType(kernelType)) return kelErrDataType;
   if (!isChannelCount(numChannels)) return kelErrNumChannels;
 
-  const Bytes128 kernelWidth = uint32_t(kernelSize.width), kernelHeight = uint32_t(kernelSize.height);
-  const Bytes128 floats =
+  const ByteCount kernelWidth = uint32_t(kernelSize.width), kernelHeight = uint32_t(kernelSize.height);
+  const ByteCount floats =
       kernelWidth * uint64_t(tapSize(kernelType)) + (uint64_t(roiSize.width) + kernelWidth - 1) * kernelHeight;
-  const Bytes128 bytes = kernelWidth * 256 + kernelHeight * 8 + floats * 4 * uint32_t(numChannels);
+  const ByteCount bytes = kernelWidth * 256 + kernelHeight * 8 + floats * 4 * uint32_t(numChannels);
   return reportSize(bytes, pBufferSize);
 }
 

@@ -1,6 +1,5 @@
 // States for levels down: how large they are, and what they hold.
-#include <limits>
-
+#include "core/buffer_size.h"
 #include "core/numbers.h"
 #include "kelcv/pyramids.h"
 #include "pyramids/layer_state.h"
@@ -13,25 +12,25 @@ template <class Size> bool isSmaller(int kernelSize, Size size) {
 }
 
 // Callers allocate by these numbers, so they are fixed. With large images they outgrow 64 bits.
-template <class T, int Channels, class Size> __int128 stateBytes(Size size, float rate, int kernelSize) {
-  using Bytes = __int128;
+template <class T, int Channels, class Size> ByteCount stateBytes(Size size, float rate, int kernelSize) {
   constexpr bool isFloat = std::is_same_v<T, float>, isWide = sizeof(size.width) == 8;
-  const Bytes taps = kernelSize, half = taps / 2;
+  const ByteCount taps = kernelSize, half = taps / 2;
   const int64_t width = size.width, height = size.height;
-  const Bytes pixelSize = sizeof(T) * Channels;
-  const auto roundedUp = [](Bytes n, int multiple) { return (n + multiple - 1) / multiple * multiple; };
+  const ByteCount pixelSize = sizeof(T) * Channels;
+  const auto roundedUp = [](ByteCount n, int multiple) { return (n + multiple - 1) / multiple * multiple; };
 
   if (isSmaller(kernelSize, size)) {
-    const Bytes values = Channels * std::max<Bytes>(2 * taps, width), rows = std::max<Bytes>(2 * taps, height);
-    const Bytes rowLength = roundedUp(values, 4);
-    const Bytes smoothed = sizeof(T) == 1 ? 2 * roundedUp(values, 8) * rows : 4 * rowLength * rows;
+    const ByteCount values = Channels * std::max<ByteCount>(2 * taps, width),
+                    rows = std::max<ByteCount>(2 * taps, height);
+    const ByteCount rowLength = roundedUp(values, 4);
+    const ByteCount smoothed = sizeof(T) == 1 ? 2 * roundedUp(values, 8) * rows : 4 * rowLength * rows;
     return taps * (2 * pixelSize * (taps + half - 1) + 4 * rowLength + (isFloat ? 128 : 130)) + smoothed +
            4 * std::max(rowLength, rows) + (isFloat ? 112 * half + 4 * taps + 424 : 96 * half + 408) +
            int64_t(sizeof(Size)) * countLevels(widen(size), rate, INT32_MAX) + (isWide ? 16 : 0);
   }
-  const Bytes rowLength = roundedUp(Bytes(Channels) * width, isFloat ? 4 : 8);
+  const ByteCount rowLength = roundedUp(ByteCount(Channels) * width, isFloat ? 4 : 8);
   return taps * (2 * pixelSize * (taps + half) + 4 * rowLength + 72) + (isFloat ? 4 : 2) * taps +
-         4 * (Channels * std::max<Bytes>(rowLength, height) + (rowLength + taps) * (height + taps)) + 272 +
+         4 * (Channels * std::max<ByteCount>(rowLength, height) + (rowLength + taps) * (height + taps)) + 272 +
          (isWide ? 8 : 0);
 }
 
@@ -40,9 +39,7 @@ KelResult getSize(Size size, float rate, int kernelSize, Bytes* stateSize, Bytes
   if (!stateSize || !workSize) return kelErrNullPtr;
   if (isEmpty(size)) return kelErrSize;
   if (!isPyramidRate(rate) || !isKernelSize(kernelSize)) return kelErrBadArg;
-  const __int128 bytes = stateBytes<T, Channels>(size, rate, kernelSize);
-  if (bytes > std::numeric_limits<Bytes>::max()) return kelErrSizeTooLarge;
-  *stateSize = Bytes(bytes);
+  if (const KelResult failed = reportSize(stateBytes<T, Channels>(size, rate, kernelSize), stateSize)) return failed;
   // Nothing uses the work buffer any more, but its size is as fixed as the other.
   if (isSmaller(kernelSize, size)) *workSize = Bytes(sizeof(Size)) * std::max(size.width, size.height);
   return kelOk;
@@ -65,16 +62,16 @@ template <class T> void prepareTaps(const int16_t* kernel, int kernelSize, int32
 }
 
 template <class T, int Channels, class State, class Size, class KernelTap>
-KelResult init(State** result, Size size, float rate, const KernelTap* kernel, int kernelSize, int mode,
+KelResult init(State** result, Size size, float rate, const KernelTap* kernel, int kernelSize, KelPyramidMode mode,
                uint8_t* buffer, const uint8_t* workBuffer) {
-  if (mode != 2) return kelErrBadArg;
+  if (mode != kelPyramidModeLinear) return kelErrBadArg;
   if (!result || !kernel || !buffer) return kelErrNullPtr;
   if (isSmaller(kernelSize, size) && !workBuffer) return kelErrNullPtr;
   if (isEmpty(size)) return kelErrSize;
   if (!isPyramidRate(rate) || !isKernelSize(kernelSize)) return kelErrBadArg;
 
   *result = reinterpret_cast<State*>(buffer);
-  return storeState<T, Channels>(buffer, widen(size), rate, kernel, kernelSize, prepareTaps<T>);
+  return storeState<T, Channels>(buffer, LayerDirection::down, widen(size), rate, kernel, kernelSize, prepareTaps<T>);
 }
 
 }  // namespace
@@ -110,37 +107,37 @@ KelResult keliPyramidLayerDownGetSize_32f_C1R_L(KelSizeL srcRoi, float rate, int
 }
 
 KelResult keliPyramidLayerDownInit_8u_C1R(KelPyramidDownState** ppState, KelSize srcRoi, float rate,
-                                          const int16_t* pKernel, int kernelSize, int mode, uint8_t* pStateBuf,
-                                          uint8_t* pBuffer) {
+                                          const int16_t* pKernel, int kernelSize, KelPyramidMode mode,
+                                          uint8_t* pStateBuf, uint8_t* pBuffer) {
   return kel::init<uint8_t, 1>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
 }
 KelResult keliPyramidLayerDownInit_8u_C3R(KelPyramidDownState** ppState, KelSize srcRoi, float rate,
-                                          const int16_t* pKernel, int kernelSize, int mode, uint8_t* pStateBuf,
-                                          uint8_t* pBuffer) {
+                                          const int16_t* pKernel, int kernelSize, KelPyramidMode mode,
+                                          uint8_t* pStateBuf, uint8_t* pBuffer) {
   return kel::init<uint8_t, 3>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
 }
 KelResult keliPyramidLayerDownInit_16u_C1R(KelPyramidDownState** ppState, KelSize srcRoi, float rate,
-                                           const int16_t* pKernel, int kernelSize, int mode, uint8_t* pStateBuf,
-                                           uint8_t* pBuffer) {
+                                           const int16_t* pKernel, int kernelSize, KelPyramidMode mode,
+                                           uint8_t* pStateBuf, uint8_t* pBuffer) {
   return kel::init<uint16_t, 1>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
 }
 KelResult keliPyramidLayerDownInit_16u_C3R(KelPyramidDownState** ppState, KelSize srcRoi, float rate,
-                                           const int16_t* pKernel, int kernelSize, int mode, uint8_t* pStateBuf,
-                                           uint8_t* pBuffer) {
+                                           const int16_t* pKernel, int kernelSize, KelPyramidMode mode,
+                                           uint8_t* pStateBuf, uint8_t* pBuffer) {
   return kel::init<uint16_t, 3>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
 }
 KelResult keliPyramidLayerDownInit_32f_C1R(KelPyramidDownState** ppState, KelSize srcRoi, float rate,
-                                           const float* pKernel, int kernelSize, int mode, uint8_t* pStateBuf,
-                                           uint8_t* pBuffer) {
+                                           const float* pKernel, int kernelSize, KelPyramidMode mode,
+                                           uint8_t* pStateBuf, uint8_t* pBuffer) {
   return kel::init<float, 1>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
 }
 KelResult keliPyramidLayerDownInit_32f_C3R(KelPyramidDownState** ppState, KelSize srcRoi, float rate,
-                                           const float* pKernel, int kernelSize, int mode, uint8_t* pStateBuf,
-                                           uint8_t* pBuffer) {
+                                           const float* pKernel, int kernelSize, KelPyramidMode mode,
+                                           uint8_t* pStateBuf, uint8_t* pBuffer) {
   return kel::init<float, 3>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
 }
 KelResult keliPyramidLayerDownInit_32f_C1R_L(KelPyramidDownStateL** ppState, KelSizeL srcRoi, float rate,
-                                             const float* pKernel, int kernelSize, int mode, uint8_t* pStateBuf,
-                                             uint8_t* pBuffer) {
+                                             const float* pKernel, int kernelSize, KelPyramidMode mode,
+                                             uint8_t* pStateBuf, uint8_t* pBuffer) {
   return kel::init<float, 1>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
 }

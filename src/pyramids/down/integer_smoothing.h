@@ -27,20 +27,25 @@ template <class T, int Channels, int Half> struct IntegerSmoothing {
   const int32_t* t;
   int half;
   KeptValues kept;
+  bool isMild = rowsFit(t, half);  // sums of rows fit into 32 bits, as all do unless a kernel sharpens a lot
 
-  // Exact, unless a sharpening kernel is so strong that sums wrap.
   void along(const T* const* pixels, const void*, bool, int32_t* out) const {
     const int64_t count = kept.count();
+    if (!isMild) {
+      // Two such sums must fit together.
+      for (int64_t i = 0; i < count; ++i)
+        out[i] = int32_t(std::clamp<int64_t>(exactSum(pixels, i) >> kRowShift<T>, INT32_MIN / 2, INT32_MAX / 2));
+      return;
+    }
     withNear(pixels, [=, half = Half ? Half : half](auto lines, auto t) {
       const auto sum = [&]<class V>(V, int64_t i) {
-        V sum = pixelsAt<V>(lines[0] + i) * uint32_t(t[0]);
-        for (int d = 1; d <= half; ++d)
-          sum = sum + (pixelsAt<V>(lines[-d] + i) + pixelsAt<V>(lines[d] + i)) * uint32_t(t[d]);
+        V sum = pixelsAt<V>(lines[0] + i) * t[0];
+        for (int d = 1; d <= half; ++d) sum = sum + (pixelsAt<V>(lines[-d] + i) + pixelsAt<V>(lines[d] + i)) * t[d];
         return sum;
       };
       int64_t i = 0;
-      for (; i + 4 <= count; i += 4) store(out + i, (Ints)sum(UInts(), i) >> kRowShift<T>);
-      for (; i < count; ++i) out[i] = int32_t(sum(uint32_t(), i)) >> kRowShift<T>;
+      for (; i + 4 <= count; i += 4) store(out + i, sum(Ints(), i) >> kRowShift<T>);
+      for (; i < count; ++i) out[i] = sum(int32_t(), i) >> kRowShift<T>;
     });
   }
 
@@ -48,7 +53,7 @@ template <class T, int Channels, int Half> struct IntegerSmoothing {
   // of eight, are they rounded up, and sums of long kernels exact.
   void down(const int32_t* const* rows, int32_t* out) const {
     const int64_t count = kept.count(), inGroups = kept.before(kept.width * Channels / 8 * 8);
-    withNear(rows, [=, half = Half ? Half : half](auto lines, auto t) {
+    withNear(rows, [=, this, half = Half ? Half : half](auto lines, auto t) {
       const auto pair = [&]<class V>(V, int64_t i, int d) { return load<V>(lines[-d] + i) + load<V>(lines[d] + i); };
       const auto sum = [&]<class V>(V, int64_t i) {
         const auto centre = toFloat(load<V>(lines[0] + i)) * float(t[0]);
@@ -58,16 +63,11 @@ template <class T, int Channels, int Half> struct IntegerSmoothing {
         for (int d = 2; d <= half; ++d) sum = sum + weighted(d);
         return sum;
       };
-      const auto exactSum = [&](int64_t i) {
-        int64_t sum = int64_t(t[0]) * lines[0][i];
-        for (int d = 1; d <= half; ++d) sum += int64_t(t[d]) * (int64_t(lines[-d][i]) + lines[d][i]);
-        return sum;
-      };
       int64_t i = 0;
       for (; i + 4 <= inGroups; i += 4) store(out + i, rounded(sum(Ints(), i)));
       for (; i < inGroups; ++i) out[i] = rounded((Floats){sum(int32_t(), i)})[0];
       for (; i < count; ++i) {
-        const int64_t total = Half ? int64_t(sum(int32_t(), i)) : exactSum(i);
+        const int64_t total = Half ? int64_t(sum(int32_t(), i)) : exactSum(rows, i);
         out[i] = saturate<Smoothed<T>>((total + (1 << (kColumnShift<T> - 1))) >> kColumnShift<T>);
       }
     });
@@ -78,12 +78,24 @@ template <class T, int Channels, int Half> struct IntegerSmoothing {
   static float toFloat(int32_t v) { return float(v); }
 
   template <class V> static V pixelsAt(const T* p) {
-    if constexpr (std::is_same_v<V, uint32_t>)
+    if constexpr (std::is_same_v<V, int32_t>)
       return *p;
     else if constexpr (sizeof(T) == 1)
-      return (UInts)lowInts(load4Bytes<Bytes>(p));
+      return lowInts(load4Bytes<Bytes>(p));
     else
-      return (UInts)lowInts(load8Bytes<Words>(p));
+      return lowInts(load8Bytes<Words>(p));
+  }
+
+  static bool rowsFit(const int32_t* t, int half) {
+    int64_t sum = std::abs(t[0]);
+    for (int d = 1; d <= half; ++d) sum += 2 * std::abs(int64_t(t[d]));
+    return sum * std::numeric_limits<T>::max() <= INT32_MAX;
+  }
+
+  template <class Line> int64_t exactSum(const Line* const* lines, int64_t i) const {
+    int64_t sum = int64_t(t[0]) * lines[0][i];
+    for (int d = 1; d <= (Half ? Half : half); ++d) sum += int64_t(t[d]) * (int64_t(lines[-d][i]) + lines[d][i]);
+    return sum;
   }
 
   static Ints rounded(Floats sum) {

@@ -87,7 +87,8 @@ template <bool Wide, class F> Floats between(Floats a, Floats b, F fraction) {
   return Wide ? a + (b - a) * fraction : (1 - fraction) * a + fraction * b;
 }
 template <bool Wide, class F> Ints between(Ints a, Ints b, F fraction) {
-  return truncateToInts(toFloats(a) * (1 - fraction) + toFloats(b) * fraction + 0.5f);
+  const Floats value = toFloats(a) * (1 - fraction) + toFloats(b) * fraction + 0.5f;
+  return truncateToInts(minimum(value, spread(0x1.fffffep30f)));  // the largest that fits
 }
 
 // Makes a row as short as the result, in place: no pixel moves to the right.
@@ -186,7 +187,8 @@ KelResult layerDown(const T* src, int64_t srcStep, Size srcSize, T* dst, int64_t
   Images<T> images{{src, srcStep}, widen(srcSize), {dst, dstStep}, widen(dstSize)};
   const Rows<T> target = images.target;
   const KelSizeL size = images.targetSize;
-  if (const KelResult failed = checkLayer<T, Channels>(images.source, images.sourceSize, target, size, state))
+  if (const KelResult failed =
+          checkLayer<T, Channels>(LayerDirection::down, images.source, images.sourceSize, target, size, state))
     return failed;
   const LayerState record = readState(state);
   if (!isSame(size, coarserSize(images.sourceSize, record.rate))) return kelErrSize;

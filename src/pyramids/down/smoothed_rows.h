@@ -1,13 +1,14 @@
 // The rows of an image, smoothed by a symmetric kernel: along the rows first, then down the columns.
 //
 // Source rows go through the first pass when they come within reach of the kernel, into a ring of as many
-// rows as the kernel has taps. Beyond its edges the image is mirrored. Where only every second column is
-// wanted, the others are never computed.
+// rows as the kernel has taps. Beyond its edges the image is mirrored, but a part of one can have the rows above or
+// below it read from memory. Where only every second column is wanted, the others are never computed.
 #pragma once
 
 #include <algorithm>
 
 #include "core/border.h"
+#include "core/buffer_size.h"
 #include "core/memory.h"
 #include "core/rows.h"
 #include "core/scratch.h"
@@ -55,8 +56,10 @@ template <class Sums> class SmoothedRows {
   using Pixel = kel::Pixel<Sums::channels * sizeof(Value)>;
 
  public:
-  SmoothedRows(const Sums& sums, Rows<const Value> source, KelSizeL size, int kernelSize, Scratch& memory)
+  SmoothedRows(const Sums& sums, Rows<const Value> source, KelSizeL size, int kernelSize, Scratch& memory,
+               Border border = Border(kelBorderMirror))
       : sums_(sums),
+        border_(border),
         source_(source),
         size_(size),
         taps_(kernelSize),
@@ -70,9 +73,9 @@ template <class Sums> class SmoothedRows {
   // the source; it may be that of `out`.
   template <class Out> void make(int64_t y, void* spare, Out* out) {
     for (next_ = std::max(next_, y - half_); next_ <= y + half_; ++next_) {
-      const auto* row = source_[mirrored(next_, size_.height)];
+      const auto* row = source_[borderIndex(next_, size_.height, kelBorderMirror, border_.top, border_.bottom)];
       if (Sums::layout != RowLayout::asTheyAre) layOut(row, static_cast<Pixel*>(spare));
-      sums_.along(pixels_, row, next_ >= size_.height, inRing(next_));
+      sums_.along(pixels_, row, next_ >= size_.height && !border_.bottom, inRing(next_));
     }
     for (int64_t d = -half_; d <= half_; ++d) rows_[d] = inRing(y + d);
     sums_.down(rows_, out);
@@ -133,6 +136,7 @@ template <class Sums> class SmoothedRows {
   }
 
   const Sums sums_;
+  const Border border_;
   const Rows<const Value> source_;
   const KelSizeL size_;
   const int64_t taps_, half_ = taps_ / 2;

@@ -1,67 +1,133 @@
-// Doubles an image with the kernel 1 4 6 4 1: new pixels are means of old ones by 1 6 1, and between these by 4 4.
+// Doubles an image: along the rows first, then down the columns.
 #pragma once
 
-#include "core/rows.h"
-#include "core/scratch.h"
+#include <array>
+
+#include "core/border/extend.h"
+#include "core/buffer_size.h"
+#include "pyramids/up/doubling_taps.h"
 
 namespace kel {
 
-// Sums stand for 8 pixels after the rows and for 64 after the columns. Those of bytes fit into 16 bits.
-template <class T> void doubleSize(Rows<const T> source, KelSizeL from, Rows<T> target, KelSizeL to, Scratch memory) {
-  using Sum = std::conditional_t<sizeof(T) == 1, int16_t, float>;
-  const int64_t ringStep = roundUp(2 * from.width, 16);
-  Sum* const ring = memory.take<Sum>(3 * ringStep, 64);
+// As many pixels as there are lanes for their sums.
+inline void loadPixels(const uint8_t* p, Shorts& out) { out = lowShorts(load8Bytes<Bytes>(p)); }
+inline void loadPixels(const uint8_t* p, Ints& out) { out = lowInts(load4Bytes<Bytes>(p)); }
+inline void loadPixels(const uint16_t* p, Floats& out) { out = toFloats(lowInts(load8Bytes<Words>(p))); }
+inline void loadPixels(const float* p, Floats& out) { out = load<Floats>(p); }
 
-  // Across a single line there is nothing to sum. Floats stay at 8 pixels then, since 64 could be infinite.
-  const bool isLine = from.width == 1 || from.height == 1;
-  constexpr int across = sizeof(T) == 1 ? 8 : 1;
-  const float scale = isLine ? 1 / 8.0f : 1 / 64.0f;
-
-  // What follows the last pixel: itself, but in float images with two dimensions the one before it.
-  const bool repeatsLast = sizeof(T) == 1 || isLine;
-  const auto behind = [=](int64_t size) { return repeatsLast ? size - 1 : size - 2; };
-
-  const auto doubleRow = [=](int64_t y) {
-    Sum* const out = ring + y % 3 * ringStep;
-    const auto* in = source[y];
-    const int64_t last = from.width - 1;
-    const auto set = [=](int64_t x, int64_t before, int64_t after) {
-      out[2 * x] = Sum((in[before] + in[after]) + 6 * in[x]);
-      out[2 * x + 1] = Sum(4 * (in[x] + in[after]));
-    };
-    if (last == 0) {
-      out[0] = out[1] = Sum((from.height == 1 ? 8 : across) * in[0]);
-      return;
-    }
-    set(0, 1, 1);
-    for (int64_t x = 1; x < last; ++x) set(x, x - 1, x + 1);
-    set(last, last - 1, behind(from.width));
-  };
-  const auto doubled = [=](int64_t y) -> const Sum* { return ring + y % 3 * ringStep; };
-
-  const auto fillRow = [=](int64_t y, auto sum) {
-    if (y >= to.height) return;
-    auto* const out = target[y];
-    for (int64_t x = 0; x < to.width; ++x) {
-      if constexpr (sizeof(T) == 1)
-        out[x] = T((sum(x) + 32) >> 6);
-      else
-        out[x] = sum(x) * scale;
-    }
-  };
-
-  doubleRow(0);
-  if (from.height == 1) {
-    for (const int64_t y : {0, 1}) fillRow(y, [here = doubled(0)](int64_t x) { return across * here[x]; });
-    return;
+inline void storePixels(Several<int16_t> means, uint8_t* out) { store(out, saturateToBytes(means.v[0], means.v[1])); }
+inline void storePixels(Several<int32_t> means, uint8_t* out) {
+  for (int j = 0; j < means.vectors; ++j)
+    store4Bytes(out + j * means.lanes, saturateToBytes(saturateToShorts(means.v[j], Ints()), Shorts()));
+}
+inline void storePixels(Several<float> means, uint16_t* out) {  // rounded toward zero
+  for (int j = 0; j < means.vectors; ++j) {
+    const Ints whole = truncateToInts(minimum(means.v[j], spread(65535.0f)));
+    store8Bytes(out + j * means.lanes, saturateToWords(whole, whole));
   }
-  for (int64_t y = 0; y < from.height; ++y) {
-    if (y + 1 < from.height) doubleRow(y + 1);
-    const Sum* const here = doubled(y);
-    const Sum* const above = doubled(y == 0 ? 1 : y - 1);
-    const Sum* const below = doubled(y + 1 < from.height ? y + 1 : behind(from.height));
-    fillRow(2 * y, [=](int64_t x) { return (above[x] + below[x]) + 6 * here[x]; });
-    fillRow(2 * y + 1, [=](int64_t x) { return 4 * (here[x] + below[x]); });
+}
+inline void storePixels(Several<float> means, float* out) {
+  for (int j = 0; j < means.vectors; ++j) store(out + j * means.lanes, means.v[j]);
+}
+
+// Makes a row twice as long as `length` values. `onOld` and `between` make every second pixel each, from neighbours
+// that begin at firstOnOld and firstBetween. Three channels need `halves`, as much memory as `out`.
+template <int Channels, class T, class OnOld, class Between, class Sum>
+void doublePixels(const T* firstOnOld, const OnOld onOld, const T* firstBetween, const Between between, int64_t length,
+                  Sum* halves, Sum* out) {
+  using Values = Several<Sum>;
+  constexpr int lanes = Values::lanes;
+  Sum* const odd = halves + roundUp(length, Values::values);
+  for (int64_t i = 0; i < length; i += Values::values) {
+    const auto neighbours = [=](const T* first) {
+      return [=](int k) {
+        Values values;
+        for (int j = 0; j < Values::vectors; ++j) loadPixels(first + i + k * Channels + j * lanes, values.v[j]);
+        return values;
+      };
+    };
+    const Values a = onOld.ofPixels(neighbours(firstOnOld)), b = between.ofPixels(neighbours(firstBetween));
+    for (int j = 0; j < Values::vectors; ++j) {
+      const int64_t at = i + j * lanes;
+      if constexpr (Channels == 1) {
+        store(out + 2 * at, zipLow(a.v[j], b.v[j]));
+        store(out + 2 * at + lanes, zipHigh(a.v[j], b.v[j]));
+      } else {
+        store(halves + at, a.v[j]);
+        store(odd + at, b.v[j]);
+      }
+    }
+  }
+  if constexpr (Channels == 3) {
+    for (int64_t i = 0; i < length; i += 3) {  // three channels are moved as if they were four
+      std::memcpy(out + 2 * i, halves + i, 4 * sizeof(Sum));
+      std::memcpy(out + 2 * i + 3, odd + i, 4 * sizeof(Sum));
+    }
+  }
+}
+
+// Makes a row of the result from neighbouring ones.
+template <class T, class Taps, class Lines>
+void combineRows(const Lines rows, const Taps taps, int64_t length, T* out) {
+  using Sum = typename Taps::Sum;
+  using Values = Several<Sum>;
+  const auto fill = [=](int64_t i, T* out) {
+    const auto neighbour = [=](int k) {
+      return Values::each([row = rows[k] + i](int j) { return load<Lanes<Sum>>(row + j * Values::lanes); });
+    };
+    storePixels(taps.ofRows(neighbour), out);
+  };
+  int64_t i = 0;
+  for (; i + Values::values <= length; i += Values::values) fill(i, out + i);
+  if (i < length) {
+    T last[Values::values];
+    fill(i, last);
+    std::memcpy(out + i, last, size_t(length - i) * sizeof(T));
+  }
+}
+
+// `half` is how far the kernel reaches. Behind the last pixel comes itself if it repeats, or the one before it.
+template <int Channels, class T, class OnOld, class Between>
+void doubleSize(Rows<const T> source, KelSizeL from, Rows<T> target, KelSizeL to, int half, const OnOld& onOld,
+                const Between& between, bool repeatsLast, Scratch memory) {
+  using Sum = typename OnOld::Sum;
+  constexpr int together = Several<Sum>::values;
+  const int64_t before = half / 2, after = (half + 1) / 2;  // how many neighbours of a pixel count
+  const int64_t ringRows = before + after + 1;
+
+  // The result can be longer than twice the source, where floats don't tell sides apart: then that goes on behind
+  // its edge.
+  const int64_t width = (to.width + 1) / 2, length = width * Channels;
+  const int64_t rowSize = 2 * roundUp(length + (Channels == 1 ? 0 : 1), together);
+  Sum* const ring = memory.take<Sum>(ringRows * rowSize);
+  Sum* const halves = memory.take<Sum>(Channels == 1 ? 0 : rowSize);
+  T* const pixels = memory.take<T>((before + after + 1) * Channels + length + together) + before * Channels;
+  const Sum** const rows = memory.take<const Sum*>(ringRows + 1);
+
+  const auto inRing = [=](int64_t y) { return ring + (y + before) % ringRows * rowSize; };
+  const auto doubleRow = [&](int64_t y) {
+    const bool isRepeated = repeatsLast && y == from.height;
+    const int64_t inside = isRepeated ? y - 1 : borderIndex(y, from.height, kelBorderMirror, false, false);
+    extendRow<Channels * sizeof(T)>(source[inside], from.width, Border(kelBorderMirror), nullptr, -before,
+                                    before + width + after, pixels - before * Channels);
+    if (repeatsLast) std::copy_n(pixels + (from.width - 1) * Channels, Channels, pixels + from.width * Channels);
+    doublePixels<Channels>(pixels - before * Channels, onOld, pixels + (1 - after) * Channels, between, length, halves,
+                           inRing(y));
+  };
+  const auto fillRow = [&]<class Taps>(int64_t y, int64_t first, const Taps& taps) {
+    for (int k = 0; k <= taps.count; ++k) rows[k] = inRing(first + k);
+    T* const out = target.from(y, 0).first();
+    if constexpr (Taps::areFew)  // then they are copied to where no write to `out` can change them
+      combineRows(std::array{rows[0], rows[1], rows[2]}, taps, to.width * Channels, out);
+    else
+      combineRows(rows, taps, to.width * Channels, out);
+  };
+
+  int64_t next = -before;
+  for (int64_t y = 0; 2 * y < to.height; ++y) {
+    for (; next <= y + after; ++next) doubleRow(next);
+    fillRow(2 * y, y - before, onOld);
+    if (2 * y + 1 < to.height) fillRow(2 * y + 1, y + 1 - after, between);
   }
 }
 

@@ -3,10 +3,9 @@
 #pragma once
 
 #include <algorithm>
-#include <array>
-#include <cfloat>
 
 #include "core/border/extend.h"
+#include "core/buffer_size.h"
 #include "core/numbers.h"
 #include "core/scratch.h"
 #include "core/simd.h"
@@ -17,21 +16,15 @@ namespace kel {
 
 // --- Arithmetic: the shares of old pixels and rows in new ones, and the means that their sums give ---
 //
-// Vectors hold neighbouring values: the channels of a pixel, or several pixels with the same weights. Old pixels
-// that fall on a new one have whole taps for weights.
+// Old pixels that fall on a new one have whole taps for weights.
 
 template <class T> struct FloatShares {
   using Sums = Floats;
   using RowMeans = Floats;
   static constexpr float kOne = 1;
 
-  static Floats ofPixels(const T* pixels, float weight, bool) {
-    if constexpr (std::is_same_v<T, float>)
-      return load<Floats>(pixels) * weight;
-    else
-      return toFloats(lowInts(load8Bytes<Words>(pixels))) * weight;
-  }
-  static Floats rowMeans(Floats sums, float scale) { return sums * scale; }
+  static Floats ofPixels(Floats pixels, Floats weights, bool) { return pixels * weights; }
+  static Floats rowMeans(Floats sums, Floats scales) { return sums * scales; }
 
   static Floats ofRow(Floats row, float weight, bool) { return row * weight; }
   static void storeMeans(Floats sums, float scale, float* out) { store(out, sums * scale); }
@@ -47,14 +40,11 @@ struct ByteShares {
   using RowMeans = Ints;
   static constexpr float kOne = 32768;
 
-  static Ints ofPixels(const uint8_t* pixels, float weight, bool isWhole) {
-    const Ints values = lowInts(load4Bytes<Bytes>(pixels));
-    if (isWhole) return values * int32_t(weight);
-    // In single precision a share just below a half could be rounded up.
-    const Floats shares = toFloats(values) * weight;
-    return truncateToInts(lowDoubles(shares) + 0.5, highDoubles(shares) + 0.5);
+  // Rounded. To add a half itself would round up what lies just below one.
+  static Ints ofPixels(Floats pixels, Floats weights, bool) {
+    return truncateToInts(pixels * weights + 0x0.FFFFFFp-1f);
   }
-  static Ints rowMeans(Ints sums, float scale) { return truncateToInts(toFloats(sums) * scale + 128) >> 8; }
+  static Ints rowMeans(Ints sums, Floats scales) { return truncateToInts(toFloats(sums) * scales + 128) >> 8; }
 
   static Ints ofRow(Ints row, float weight, bool isWhole) {
     return isWhole ? row * int32_t(weight) : truncateToInts(toFloats(row) * weight);
@@ -77,21 +67,23 @@ struct OvershootingByteShares {
   using RowMeans = Ints;
   static constexpr float kOne = ByteShares::kOne;
 
-  static Sums ofPixels(const uint8_t* pixels, float weight, bool isWhole) {
-    return weigh(lowInts(load4Bytes<Bytes>(pixels)), weight, isWhole, 0.5);
+  static Sums ofPixels(Floats pixels, Floats weights, bool areWhole) {
+    if (areWhole) return {lowDoubles(pixels) * lowDoubles(weights), highDoubles(pixels) * highDoubles(weights)};
+    return truncatedSums(pixels * weights, 0.5);
   }
-  static Ints rowMeans(Sums sums, float scale) {
-    return truncateToInts(minimum(toFloats(sums.low, sums.high) * scale + 128, spread(0x1p30f))) >> 8;
+  static Ints rowMeans(Sums sums, Floats scales) {
+    return truncateToInts(minimum(toFloats(sums.low, sums.high) * scales + 128, spread(0x1p30f))) >> 8;
   }
-  static Sums ofRow(Ints row, float weight, bool isWhole) { return weigh(row, weight, isWhole, 0); }
+  static Sums ofRow(Ints row, float weight, bool isWhole) {
+    if (isWhole) return {lowDoubles(row) * double(weight), highDoubles(row) * double(weight)};
+    return truncatedSums(toFloats(row) * weight, 0);
+  }
   static void storeMeans(Sums sums, float scale, uint8_t* out) {
     ByteShares::storeMeans(toFloats(sums.low, sums.high), scale, out);
   }
 
  private:
-  static Sums weigh(Ints values, float weight, bool isWhole, double added) {
-    if (isWhole) return {lowDoubles(values) * double(weight), highDoubles(values) * double(weight)};
-    const Floats shares = toFloats(values) * weight;
+  static Sums truncatedSums(Floats shares, double added) {
     return {truncated(lowDoubles(shares) + added), truncated(highDoubles(shares) + added)};
   }
 };
@@ -103,7 +95,11 @@ template <class T, int Channels, bool Wide, class Shares> class Enlargement {
   using RowMeans = typename Shares::RowMeans;
   using RowMean = std::remove_reference_t<decltype(RowMeans()[0])>;
   using Place = Spread<Tap<T>, Wide>;
-  static constexpr bool kMarksWhole = sizeof(T) == 1;  // others weigh whole taps like all weights
+
+  static constexpr bool kMarksWhole = std::is_same_v<Shares, OvershootingByteShares>;
+
+  // New columns that are made together, in a vector. Elsewhere it holds the channels of one.
+  static constexpr int kTogether = Channels == 1 && !kMarksWhole ? 4 : 1;
 
  public:
   Enlargement(Rows<const T> source, KelSizeL from, Rows<T> target, KelSizeL to, float rate, int kernelSize,
@@ -116,9 +112,10 @@ template <class T, int Channels, bool Wide, class Shares> class Enlargement {
         taps_(taps),
         kernelSize_(kernelSize),
         ring_(memory.take<RowMean>(kernelSize * ringStep_)),
-        columns_(memory.take<Column>(to.width)),
-        weights_(memory.take<float>(to.width * kernelSize)),
-        pixels_(memory.take<T>((from.width + 2 * half_) * Channels + 4) + half_ * Channels),
+        columns_(memory.take<Columns>(roundUp(to.width, kTogether) / kTogether)),
+        orders_(memory.take<Bytes>(kTogether == 1 ? 0 : roundUp(to.width, kTogether) / kTogether)),
+        weights_(memory.take<float>(roundUp(to.width, kTogether) * kernelSize)),
+        pixels_(memory.take<T>((from.width + 2 * half_) * Channels + 16 / int(sizeof(T))) + half_ * Channels),
         isWhole_(memory.take<bool>(kMarksWhole ? from.width + 2 * half_ : 0) + half_),
         rows_(memory.take<RowShare>(kernelSize)) {}
 
@@ -127,26 +124,23 @@ template <class T, int Channels, bool Wide, class Shares> class Enlargement {
     weighColumns();
     int64_t first = -half_, next = first;  // the first old row that reaches the new one; the next for the ring
     for (int64_t y = 0; y < to_.height; ++y) {
-      while (place(first).last() < y) ++first;
       int count = 0;
-      float sum = 0;
-      for (int64_t row = first; place(row).first() <= y; ++row) {
+      const float scale = weigh(y, from_.height, first, [&](int64_t row, const Place& at) {
         if (row >= next) {
           enlargeRow(row);
           next = row + 1;
         }
-        const Place at = place(row);
-        sum = at.addWeight(sum, y);
         rows_[count++] = {inRing(row), at.weight(y), at.isExact()};
-      }
-      combineRows(count, scaleOf(sum), target_.from(y, 0).first());
+      });
+      combineRows(count, scale, target_.from(y, 0).first());
     }
   }
 
  private:
-  struct Column {
-    int32_t first, count;  // old pixels that reach it
-    float scale;
+  struct Columns {
+    int64_t first;  // the first old pixel that reaches the first of them
+    int32_t count;  // how many reach one of them, at most
+    float scales[kTogether];
   };
   struct RowShare {
     const RowMean* means;
@@ -154,44 +148,50 @@ template <class T, int Channels, bool Wide, class Shares> class Enlargement {
     bool isWhole;
   };
 
-  Place place(int64_t pixel) const { return Place(pixel, rate_, taps_, half_); }
   RowMean* inRing(int64_t row) const { return ring_ + (row + half_) % kernelSize_ * ringStep_; }
-  // Where no weight is, nothing is to be divided.
-  static float scaleOf(float sum) { return std::abs(sum) > FLT_MIN ? Shares::kOne / sum : sum; }
 
-  void weighColumns() {
-    std::fill_n(columns_, to_.width, Column{});
-    for (int64_t x = -half_; x < from_.width + half_; ++x) {
-      const Place at = place(x);
-      if (kMarksWhole) isWhole_[x] = at.isExact();
-      for (int64_t i = std::max<int64_t>(at.first(), 0); i <= std::min(at.last(), to_.width - 1); ++i) {
-        Column& column = columns_[i];
-        if (column.count == 0) column.first = int32_t(x);
-        weights_[i * kernelSize_ + column.count++] = at.weight(i);
-        column.scale = at.addWeight(column.scale, i);
-      }
+  // Hands on all old pixels or rows that reach new one i, and returns what to multiply their sum by. `first` is the
+  // first of them, or of those that reached an earlier one.
+  template <class F> float weigh(int64_t i, int64_t size, int64_t& first, F handOn) const {
+    const auto place = [this](int64_t old) { return Place(old, rate_, taps_, half_); };
+    while (place(first).last() < i) ++first;
+    float sum = 0;
+    for (int64_t old = first; old < size + half_; ++old) {
+      const Place at = place(old);
+      if (at.first() > i) break;
+      sum = at.addWeight(sum, i);
+      handOn(old, at);
     }
-    for (int64_t i = 0; i < to_.width; ++i) columns_[i].scale = scaleOf(columns_[i].scale);
+    return meanScale(sum, Shares::kOne);
   }
 
-  // A vector holds the channels of one pixel or, where these have the same weights, four pixels of one channel.
-  static constexpr int kPixelsInVector = Channels == 1 ? 4 : 1;
+  // Columns that fewer pixels reach than those beside them have no weight for the rest. For floats that is NaN: those
+  // pixels can be infinite, and must not count at all.
+  static constexpr float kNoWeight = std::is_same_v<T, float> ? NAN : 0;
 
-  // New column i, or others with the same weights that stand `ahead` old pixels further on, vector by vector.
-  template <int Vectors> std::array<RowMeans, Vectors> columnMeans(int64_t i, int64_t ahead) const {
-    const Column column = columns_[i];
-    const float* const weights = weights_ + i * kernelSize_;
-    const T* const pixels = pixels_ + (column.first + ahead) * Channels;
-    std::array<Sums, Vectors> sums{};
-    for (int k = 0; k < column.count; ++k) {
-      const float weight = weights[k];
-      const bool isWhole = kMarksWhole && isWhole_[column.first + k];
-      for (int j = 0; j < Vectors; ++j)
-        sums[j] = sums[j] + Shares::ofPixels(pixels + (k + j * kPixelsInVector) * Channels, weight, isWhole);
+  void weighColumns() {
+    const int64_t width = roundUp(to_.width, kTogether);
+    std::fill_n(weights_, width * kernelSize_, kNoWeight);
+    int64_t first = -half_;
+    for (int64_t i = 0; i < width; ++i) {
+      const int64_t lane = i % kTogether;
+      float* const weights = weights_ + (i - lane) * kernelSize_ + lane;
+      int32_t count = 0;
+      const float scale = weigh(i, from_.width, first, [&](int64_t x, const Place& at) {
+        if (kMarksWhole) isWhole_[x] = at.isExact();
+        weights[kTogether * count++] = at.weight(i);
+      });
+      Columns& columns = columns_[i / kTogether];
+      if (lane == 0) columns = {first, 0, {}};
+      columns.count = std::max(columns.count, count);
+      columns.scales[lane] = scale;
+      if (kTogether > 1) orderPixels(orders_[i / kTogether], lane, first - columns.first);
     }
-    std::array<RowMeans, Vectors> means;
-    for (int j = 0; j < Vectors; ++j) means[j] = Shares::rowMeans(sums[j], column.scale);
-    return means;
+  }
+
+  // Each column finds its first pixel, as 32 bits, so many places behind that of the first column.
+  static void orderPixels(Bytes& order, int64_t lane, int64_t place) {
+    for (size_t i = 0; i < 4; ++i) order[lane * 4 + i] = i < sizeof(T) ? uint8_t(place * sizeof(T) + i) : 128;
   }
 
   void enlargeRow(int64_t y) {
@@ -199,22 +199,39 @@ template <class T, int Channels, bool Wide, class Shares> class Enlargement {
                                     Border(kelBorderMirror), nullptr, -half_, from_.width + 2 * half_,
                                     pixels_ - half_ * Channels);
     RowMean* const out = inRing(y);
-    if (rate_ == 2 && to_.width > 1) {
-      int64_t x = 0;
-      for (; x + 4 * kPixelsInVector <= from_.width; x += 4 * kPixelsInVector) doublePixels<4>(x, out);
-      for (; x < from_.width; x += kPixelsInVector) doublePixels<1>(x, out);
-    } else {
-      for (int64_t i = 0; i < to_.width; ++i) store(out + i * Channels, columnMeans<1>(i, 0)[0]);
+    for (int64_t i = 0; i < to_.width; i += kTogether) {
+      const Columns& columns = columns_[i / kTogether];
+      const T* const pixels = pixels_ + columns.first * Channels;
+      const float* const weights = weights_ + i * kernelSize_;
+      Sums sums{};
+      if constexpr (kTogether == 1) {
+        for (int k = 0; k < columns.count; ++k) {
+          const bool isWhole = kMarksWhole && isWhole_[columns.first + k];
+          sums = sums + Shares::ofPixels(pixelsAt(pixels + k * Channels), spread(weights[k]), isWhole);
+        }
+        store(out + i * Channels, Shares::rowMeans(sums, spread(columns.scales[0])));
+      } else {
+        const Bytes order = orders_[i / kTogether];
+        for (int k = 0; k < columns.count; ++k) {
+          const Bytes ordered = shuffle(load<Bytes>(pixels + k), order);
+          const Floats weight = load<Floats>(weights + kTogether * k);
+          if constexpr (std::is_same_v<T, float>)
+            sums = sums + (Floats)((Ints)((Floats)ordered * weight) & (weight == weight));
+          else
+            sums = sums + Shares::ofPixels(toFloats((Ints)ordered), weight, false);
+        }
+        store(out + i, Shares::rowMeans(sums, load<Floats>(columns.scales)));
+      }
     }
   }
-  // At rate 2 every second column has the same weights.
-  template <int Vectors> void doublePixels(int64_t x, RowMean* row) const {
-    const auto even = columnMeans<Vectors>(0, x), odd = columnMeans<Vectors>(1, x);
-    for (int j = 0; j < Vectors; ++j) {
-      RowMean* const out = row + 2 * (x + j * kPixelsInVector) * Channels;
-      store(out, Channels == 1 ? zipLow(even[j], odd[j]) : even[j]);
-      store(out + (Channels == 1 ? 4 : 3), Channels == 1 ? zipHigh(even[j], odd[j]) : odd[j]);
-    }
+
+  static Floats pixelsAt(const T* p) {
+    if constexpr (std::is_same_v<T, float>)
+      return load<Floats>(p);
+    else if constexpr (sizeof(T) == 2)
+      return toFloats(lowInts(load8Bytes<Words>(p)));
+    else
+      return toFloats(lowInts(load4Bytes<Bytes>(p)));
   }
 
   void combineRows(int count, float scale, T* out) const {
@@ -245,9 +262,10 @@ template <class T, int Channels, bool Wide, class Shares> class Enlargement {
   const float rate_;
   const Tap<T>* const taps_;
   const int kernelSize_, half_ = kernelSize_ / 2;
-  const int64_t ringStep_ = roundUp(to_.width * Channels, 4) + 8;  // vectors at the end reach beyond it
+  const int64_t ringStep_ = roundUp(to_.width * Channels + 4 - kTogether, 4);  // with all that vectors write
   RowMean* const ring_;
-  Column* const columns_;
+  Columns* const columns_;  // kTogether of them each
+  Bytes* const orders_;     // for these: how to take their pixels out of a vector
   float* const weights_;
   T* const pixels_;      // a row of the source, continued by half_ pixels at both ends
   bool* const isWhole_;  // does this pixel fall on a new one?

@@ -7,10 +7,39 @@
 namespace kel {
 namespace {
 
-// Is the kernel 1 4 6 4 1? Only that of floats is known by its scaled taps.
-template <class T> bool isBinomial(const LayerState& state, const Tap<T>* taps) {
-  if constexpr (sizeof(T) == 1) return state.isBinomial;
-  return state.kernelSize == 5 && taps[0] == 0.375f && taps[1] == 0.25f && taps[2] == 0.0625f;
+bool hasNegative(const int32_t* taps, int half) {
+  return std::any_of(taps, taps + half + 1, [](int32_t tap) { return tap < 0; });
+}
+
+// At rate 2. 1 4 6 4 1 has borders of its own: see `repeatsLast`.
+template <int Channels, class T>
+void doubleSize(Rows<const T> source, KelSizeL from, Rows<T> target, KelSizeL to, const LayerState& state,
+                const Tap<T>* taps, Scratch memory) {
+  const int half = state.kernelSize / 2;
+  const auto run = [&](const auto& onOld, const auto& between, int half, bool repeatsLast) {
+    doubleSize<Channels>(source, from, target, to, half, onOld, between, repeatsLast, memory);
+  };
+  const auto runAny = [&]<class Taps>(std::type_identity<Taps>) {
+    const Taps onOld(false, taps, half, memory), between(true, taps, half, memory);
+    run(onOld, between, half, false);
+  };
+  if constexpr (sizeof(T) == 1) {
+    const SmallKernel kernel = findSmallKernel(taps, half);
+    if (kernel.sumBits > 0)
+      run(SmallTaps<3>{kernel}, SmallTaps<2>{kernel}, 2, Channels == 1 && state.isBinomial);
+    else if (hasNegative(taps, half))
+      runAny(std::type_identity<OvershootingByteTaps>());
+    else
+      runAny(std::type_identity<ByteTaps>());
+  } else {
+    if constexpr (std::is_same_v<T, float> && Channels == 1) {
+      if (half == 2 && taps[0] == 0.375f && taps[1] == 0.25f && taps[2] == 0.0625f) {
+        const bool isColumn = from.width == 1, isRow = from.height == 1;
+        return run(FloatBinomialTaps<3>{isColumn, isRow}, FloatBinomialTaps<2>{isColumn, isRow}, 2, isColumn || isRow);
+      }
+    }
+    runAny(std::type_identity<FloatTaps>());
+  }
 }
 
 template <int Channels, bool Wide = false, class T, class Size>
@@ -18,7 +47,8 @@ KelResult layerUp(const T* src, int64_t srcStep, Size srcSize, T* dst, int64_t d
   Rows<const T> source(src, srcStep);
   const Rows<T> target(dst, dstStep);
   const KelSizeL from = widen(srcSize), to = widen(dstSize);
-  if (const KelResult failed = checkLayer<T, Channels>(source, from, target, to, state)) return failed;
+  if (const KelResult failed = checkLayer<T, Channels>(LayerDirection::up, source, from, target, to, state))
+    return failed;
   const LayerState record = readState(state);
   const KelSizeL least = smallestFinerSize(from, record.rate), most = largestFinerSize(from, record.rate);
   if (to.width < least.width || to.height < least.height || to.width > most.width || to.height > most.height)
@@ -35,23 +65,21 @@ KelResult layerUp(const T* src, int64_t srcStep, Size srcSize, T* dst, int64_t d
     source = copy;
   }
 
-  if constexpr (Channels == 1 && sizeof(T) != 2) {
-    if (record.rate == 2 && isBinomial<T>(record, taps)) {
-      doubleSize(source, from, target, to, memory);
-      return kelOk;
-    }
+  if (record.rate == 2) {
+    doubleSize<Channels>(source, from, target, to, record, taps, memory);
+    return kelOk;
   }
-  const auto enlarge = [&]<class Shares>(Shares) {
+  const auto enlarge = [&]<class Shares>(std::type_identity<Shares>) {
     Enlargement<T, Channels, Wide, Shares>(source, from, target, to, record.rate, record.kernelSize, taps, memory)
         .run();
-    return kelOk;
   };
-  if constexpr (sizeof(T) == 1) {
-    const bool overshoots = std::any_of(taps, taps + record.kernelSize / 2 + 1, [](int32_t tap) { return tap < 0; });
-    return overshoots ? enlarge(OvershootingByteShares()) : enlarge(ByteShares());
-  } else {
-    return enlarge(FloatShares<T>());
-  }
+  if constexpr (sizeof(T) > 1)
+    enlarge(std::type_identity<FloatShares<T>>());
+  else if (hasNegative(taps, record.kernelSize / 2))
+    enlarge(std::type_identity<OvershootingByteShares>());
+  else
+    enlarge(std::type_identity<ByteShares>());
+  return kelOk;
 }
 
 }  // namespace

@@ -1,10 +1,14 @@
 // Where the pixels of a row or column stand among those of a larger one, and which of these get a share.
 #pragma once
 
+#include <cfloat>
 #include <cmath>
 #include <cstdint>
 
 namespace kel {
+
+// By what a sum of shares is multiplied to become their mean. Where no weight is, nothing is to be divided.
+inline float meanScale(float weights, float one) { return std::abs(weights) > FLT_MIN ? one / weights : weights; }
 
 // The kernel is read as straight lines through its taps, of which taps[0] is the centre: so pixels that fall
 // between two places have weights too. The 64-bit interface has formulas of its own, which can differ in the
@@ -12,9 +16,11 @@ namespace kel {
 template <class Tap, bool Wide> class Spread {
  public:
   Spread(int64_t pixel, float rate, const Tap* taps, int half) : taps_(taps), half_(half) {
-    const float place = float(pixel) * rate, whole = std::floor(place);
+    // The rounding of floats is part of the promised bits. From 2^23 on it would take away all fractions.
+    const float rounded = float(pixel) * rate;
+    const double place = rounded < 0x1p23f ? rounded : double(pixel) * double(rate), whole = std::floor(place);
     before_ = int64_t(whole);
-    fraction_ = place - whole;
+    fraction_ = float(place - whole);
   }
 
   bool isExact() const { return fraction_ == 0; }  // it falls on a place

@@ -1,6 +1,5 @@
 // States for levels up: how large they are, and what they hold.
-#include <limits>
-
+#include "core/buffer_size.h"
 #include "core/numbers.h"
 #include "kelcv/pyramids.h"
 #include "pyramids/layer_state.h"
@@ -20,14 +19,12 @@ KelResult getSize(Size size, float rate, int kernelSize, Bytes* stateSize) {
   if (const KelResult failed = checkRequest(size, rate, kernelSize)) return failed;
   if (!stateSize) return kelErrNullPtr;
   constexpr bool isFloat = std::is_same_v<T, float>, isWide = sizeof(Bytes) == 8;
-  const __int128 beyond = kernelSize - 1, width = size.width + beyond, height = size.height + beyond;
+  const ByteCount beyond = kernelSize - 1, width = size.width + beyond, height = size.height + beyond;
   constexpr int perValue = isFloat ? 12 : sizeof(T) == 1 ? 10 : 9;
-  const __int128 bytes = perValue * Channels * width * height +
-                         (isFloat ? 8 : 16) * Channels * std::max(width, height) + (isFloat ? 8 : 4) * kernelSize +
-                         (isWide ? 320 : 304);
-  if (bytes > std::numeric_limits<Bytes>::max()) return kelErrSizeTooLarge;
-  *stateSize = Bytes(bytes);
-  return kelOk;
+  const ByteCount bytes = perValue * Channels * width * height +
+                          (isFloat ? 8 : 16) * Channels * std::max(width, height) + (isFloat ? 8 : 4) * kernelSize +
+                          (isWide ? 320 : 304);
+  return reportSize(bytes, stateSize);
 }
 
 template <class T> void prepareTaps(const float* kernel, int kernelSize, float* taps) {
@@ -49,13 +46,13 @@ template <class T> void prepareTaps(const int16_t* kernel, int kernelSize, int32
 }
 
 template <class T, int Channels, class State, class Size, class KernelTap>
-KelResult init(State** result, Size size, float rate, const KernelTap* kernel, int kernelSize, int mode,
+KelResult init(State** result, Size size, float rate, const KernelTap* kernel, int kernelSize, KelPyramidMode mode,
                uint8_t* buffer) {
   if (const KelResult failed = checkRequest(size, rate, kernelSize)) return failed;
   if (!result || !kernel || !buffer) return kelErrNullPtr;
-  if (mode != 2) return kelErrBadArg;
+  if (mode != kelPyramidModeLinear) return kelErrBadArg;
   *result = reinterpret_cast<State*>(buffer);
-  return storeState<T, Channels>(buffer, widen(size), rate, kernel, kernelSize, prepareTaps<T>);
+  return storeState<T, Channels>(buffer, LayerDirection::up, widen(size), rate, kernel, kernelSize, prepareTaps<T>);
 }
 
 }  // namespace
@@ -84,30 +81,33 @@ KelResult keliPyramidLayerUpGetSize_32f_C1R_L(KelSizeL dstRoi, float rate, int k
 }
 
 KelResult keliPyramidLayerUpInit_8u_C1R(KelPyramidUpState** ppState, KelSize dstRoi, float rate, const int16_t* pKernel,
-                                        int kernelSize, int mode, uint8_t* pStateBuf) {
+                                        int kernelSize, KelPyramidMode mode, uint8_t* pStateBuf) {
   return kel::init<uint8_t, 1>(ppState, dstRoi, rate, pKernel, kernelSize, mode, pStateBuf);
 }
 KelResult keliPyramidLayerUpInit_8u_C3R(KelPyramidUpState** ppState, KelSize dstRoi, float rate, const int16_t* pKernel,
-                                        int kernelSize, int mode, uint8_t* pStateBuf) {
+                                        int kernelSize, KelPyramidMode mode, uint8_t* pStateBuf) {
   return kel::init<uint8_t, 3>(ppState, dstRoi, rate, pKernel, kernelSize, mode, pStateBuf);
 }
 KelResult keliPyramidLayerUpInit_16u_C1R(KelPyramidUpState** ppState, KelSize dstRoi, float rate,
-                                         const int16_t* pKernel, int kernelSize, int mode, uint8_t* pStateBuf) {
+                                         const int16_t* pKernel, int kernelSize, KelPyramidMode mode,
+                                         uint8_t* pStateBuf) {
   return kel::init<uint16_t, 1>(ppState, dstRoi, rate, pKernel, kernelSize, mode, pStateBuf);
 }
 KelResult keliPyramidLayerUpInit_16u_C3R(KelPyramidUpState** ppState, KelSize dstRoi, float rate,
-                                         const int16_t* pKernel, int kernelSize, int mode, uint8_t* pStateBuf) {
+                                         const int16_t* pKernel, int kernelSize, KelPyramidMode mode,
+                                         uint8_t* pStateBuf) {
   return kel::init<uint16_t, 3>(ppState, dstRoi, rate, pKernel, kernelSize, mode, pStateBuf);
 }
 KelResult keliPyramidLayerUpInit_32f_C1R(KelPyramidUpState** ppState, KelSize dstRoi, float rate, const float* pKernel,
-                                         int kernelSize, int mode, uint8_t* pStateBuf) {
+                                         int kernelSize, KelPyramidMode mode, uint8_t* pStateBuf) {
   return kel::init<float, 1>(ppState, dstRoi, rate, pKernel, kernelSize, mode, pStateBuf);
 }
 KelResult keliPyramidLayerUpInit_32f_C3R(KelPyramidUpState** ppState, KelSize dstRoi, float rate, const float* pKernel,
-                                         int kernelSize, int mode, uint8_t* pStateBuf) {
+                                         int kernelSize, KelPyramidMode mode, uint8_t* pStateBuf) {
   return kel::init<float, 3>(ppState, dstRoi, rate, pKernel, kernelSize, mode, pStateBuf);
 }
 KelResult keliPyramidLayerUpInit_32f_C1R_L(KelPyramidUpStateL** ppState, KelSizeL dstRoi, float rate,
-                                           const float* pKernel, int kernelSize, int mode, uint8_t* pStateBuf) {
+                                           const float* pKernel, int kernelSize, KelPyramidMode mode,
+                                           uint8_t* pStateBuf) {
   return kel::init<float, 1>(ppState, dstRoi, rate, pKernel, kernelSize, mode, pStateBuf);
 }

@@ -13,15 +13,19 @@ namespace kel {
 // another, and each has a run that no longer waits; beyond them only the next row on either side has any runs at all.
 inline int64_t fillBytes(KelSize size) { return 6 * int64_t(size.width) * size.height + 32; }
 
-// `reach` is 1 if pixels that touch at a corner are neighbours, else 0. When `capacity` runs wait, all are dropped:
-// they are painted and counted, but not followed, and may lie outside of the rectangle. 0 drops none.
+// `reach` is 1 if pixels that touch at a corner are neighbours, else 0.
+//
+// When `capacity` runs wait, they are set aside until no others are left; 0 sets none aside. The buffer then needs room
+// for all runs there can be, 6 * (width + 1) * height bytes. Callers know the rectangle around the runs that were never
+// set aside, and get it unless the others led to new pixels. They also know that a capacity of 1 fills nothing but the
+// seed's run.
 template <class T, int Channels>
 Extent fillInterval(Rows<T> image, KelSize size, KelPoint seed, const Interval<T, Channels>& interval,
                     const T* newValue, int reach, int64_t capacity, void* buffer) {
   const int64_t width = size.width, height = size.height;
   Run* const waiting = Scratch(buffer).take<Run>(0, alignof(Run));
-  int64_t count = 0;
-  Extent filled;
+  int64_t count = 0, aside = 0;  // the first ones are set aside
+  Extent filled, withoutThose;
 
   const auto fillRun = [&](int64_t y, int64_t x) {
     const auto* row = image[y];
@@ -35,17 +39,18 @@ Extent fillInterval(Rows<T> image, KelSize size, KelPoint seed, const Interval<T
   };
   const auto wait = [&](Run run) {
     waiting[count++] = run;
-    if (count == capacity) count = 0;
+    if (count - aside == capacity) aside = count;
   };
 
   Run first = fillRun(seed.y, seed.x);
   first.fromBelow = 1;  // upwards first
   filled.surround(first);
-  if (height > 1) wait(first);
+  if (height > 1 && capacity != 1) wait(first);
   while (count > 0) {
+    if (count == aside) withoutThose = filled, aside = capacity = 0;
     const Run run = waiting[--count];
     filled.surround(run);
-    // First onwards, then back to where it came from: the order decides what is dropped.
+    // First onwards, then back to where it came from: the order decides what is set aside.
     const int onwards = run.fromBelow ? -1 : 1;
     for (const int step : {onwards, -onwards}) {
       const int64_t y = run.row + step;
@@ -61,7 +66,7 @@ Extent fillInterval(Rows<T> image, KelSize size, KelPoint seed, const Interval<T
       }
     }
   }
-  return filled;
+  return filled.area == withoutThose.area ? withoutThose : filled;
 }
 
 }  // namespace kel

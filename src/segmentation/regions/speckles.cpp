@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "core/check.h"
+#include "core/element_types.h"
 #include "core/scratch.h"
 #include "kelcv/segmentation.h"
 #include "segmentation/buffer_size.h"
@@ -48,8 +49,7 @@ KelResult markSpeckles(Rows<T> image, KelSize size, T speckle, int largest, T to
 KelResult keliMarkSpecklesGetBufferSize(KelSize roiSize, KelDataKind dataType, int numChannels, int* pBufferSize) {
   if (!pBufferSize) return kelErrNullPtr;
   if (kel::isEmpty(roiSize)) return kelErrSize;
-  if (dataType != kelType8u && dataType != kelType16u && dataType != kelType16s && dataType != kelType32f)
-    return kelErrDataType;
+  if (!kel::isPixelType(dataType)) return kelErrDataType;
   if (numChannels != 1) return kelErrChannels;
   return kel::answerSize(roiSize, kel::speckleBytes, pBufferSize);
 }

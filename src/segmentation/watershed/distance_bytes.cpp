@@ -95,7 +95,10 @@ template <class Label, class Steps> class DistanceFlood {
 
     if (Side != 0 && isDue(0)) visit(0, {other[0] + steps_.beside, beside});  // and never from a corner
     for (int64_t x = 1; x <= last; ++x) {
-      if (!isDue(x)) continue;
+      if (!isDue(x)) {
+        x = skipIdle<1>(due, 1, x, last);
+        continue;
+      }
       if constexpr (Side == 0) {
         visit(x, {costs[x - 1] + steps_.beside, left});
       } else if constexpr (!Steps::corners) {
@@ -111,7 +114,10 @@ template <class Label, class Steps> class DistanceFlood {
       }
     }
     for (int64_t x = last - 1; x >= 0; --x) {
-      if (!isDue(x)) continue;
+      if (!isDue(x)) {
+        x = skipIdle<-1>(due, 1, x, 0);
+        continue;
+      }
       if constexpr (Side != 0 && Steps::fine) {
         visit(x, steps_.join(costs[x + 1], right, other[x], beside));
       } else {

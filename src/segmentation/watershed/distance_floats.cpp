@@ -137,7 +137,10 @@ template <class Steps> class DistanceFlood {
     if (isDue(first)) visit(first, {other[first] + steps_.beside, beside});
     for (int64_t x = first; x != last;) {
       x += Step;
-      if (!isDue(x)) continue;
+      if (!isDue(x)) {
+        x = skipIdle<Step>(from, kDueIn<Step, Side>, x, last);
+        continue;
+      }
       if constexpr (Steps::corners) {
         Way<Cost> way{other[x - Step] + steps_.corner, direction(-Step, Side)};
         way.orBetter(other[x] + steps_.beside, beside);

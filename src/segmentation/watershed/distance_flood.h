@@ -5,9 +5,11 @@
 #pragma once
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 #include "core/rows.h"
+#include "core/simd.h"
 
 namespace kel {
 
@@ -27,6 +29,16 @@ constexpr Direction direction(int dx, int dy) {
 // Which pixels of a row are looked at: in the first sweep all; in the next one again all, and from then on it is noted
 // what changes; later only those that are due, since something has changed around them.
 enum class Visit { First, All, Due };
+
+// In late sweeps few pixels are due, and so the marks of eight are looked at together. Goes on from a pixel that is not
+// due towards `last` (Step 1 or -1), and no farther than to the pixel before the next one whose mark has one of `bits`.
+template <int Step> int64_t skipIdle(const uint8_t* marks, uint8_t bits, int64_t x, int64_t last) {
+  for (; (last - x) * Step >= 8; x += 8 * Step) {
+    const uint64_t due = load<uint64_t>(marks + (Step == 1 ? x + 1 : x - 8)) & bits * 0x0101010101010101u;
+    if (due) return x + (Step == 1 ? std::countr_zero(due) : -std::countl_zero(due)) / 8;
+  }
+  return x;
+}
 
 // How many elements away that neighbour lies in an image with so many elements from row to row.
 class DirectionOffsets {

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "core/buffer_size.h"
 #include "core/check.h"
 #include "core/scratch.h"
 #include "segmentation/buffer_size.h"

@@ -205,6 +205,8 @@ TEST(Canny, BufferSizes) {
   EXPECT_EQ(keliCannyGetSize({1, 0}, &size), kelErrSize);
   EXPECT_EQ(keliCannyGetSize_L({int64_t(1) << 31, 0}, &sizeL), kelErrSizeTooLarge);
   EXPECT_EQ(keliCannyGetSize_L({INT32_MAX, INT32_MAX}, &sizeL), kelErrSizeTooLarge);  // exceeds 64 bits
+  EXPECT_EQ(keliCannyGetSize_L({INT32_MAX, 476000000}, &sizeL), kelOk);               // just fits
+  EXPECT_EQ(sizeL, 16 * int64_t(INT32_MAX) + 9 * (int64_t(INT32_MAX) + 2) * 476000002 + 160);
   EXPECT_EQ(keliCannyGetSize_L({1, 0}, &sizeL), kelErrSize);
 }
 

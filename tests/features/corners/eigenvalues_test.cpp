@@ -2,6 +2,7 @@
 
 #include "kelcv/features.h"
 #include "support/border.h"
+#include "support/traps.h"
 
 namespace kel {
 namespace {
@@ -24,6 +25,7 @@ template <class T> Buffer bufferFor(KelSize size, const Request& r) {
 
 template <class T> KelResult find(const T* source, int step, T value, const Image<float>& out, const Request& r) {
   const Buffer buffer = bufferFor<T>(out.size(), r);
+  const test::Traps traps;
   const auto call = [&](auto function) {
     return function(source, step, out.at(), out.step, out.size(), r.kernel, r.aperture, r.window, r.border, value,
                     buffer.data());

@@ -2,6 +2,7 @@
 
 #include "kelcv/features.h"
 #include "support/image.h"
+#include "support/traps.h"
 
 namespace kel {
 namespace {
@@ -169,6 +170,12 @@ TEST(Fast, EveryCircleArcAndOption) {
   }
 }
 
+TEST(Fast, StrongerNeighboursCountBeyondTheRegionToo) {
+  Image<uint8_t> image(8, 7);
+  image.fill([](int x, int y, int) { return y != 3 ? 200 : x == 3 ? 50 : x == 4 ? 0 : 200; });
+  check(image, {{8, 7}, 3, 9, kelFastNCorners | kelFastNNms | kelFastNScore, 10}, {0, 0, 4, 7});
+}
+
 TEST(Fast, Directions) {
   struct Case {
     int middle, reach;  // of the bright arc
@@ -183,6 +190,7 @@ TEST(Fast, Directions) {
       {14, 5, 10, 4, 1},
       {10, 5, 10, 4, 2},
       {6, 5, 10, 4, 3},
+      {0, 6, 9, 4, 0},
       // The same all around: nine pixels have a rule for that, of ten it is what rounding leaves.
       {8, 8, 9, 64, 0},
       {8, 8, 10, 64, 20},
@@ -298,11 +306,12 @@ TEST(Fast, ListOfCorners) {
   });
   scores.randomize(1);
   for (const int options : {4, 5, 0x24, 0x27}) {
-    const Spec spec{{100, 100}, 3, 9, options, 10, 8};
     const bool oriented = options & kelFastNOrientation, scored = options & kelFastNScore;
+    const Spec spec{{100, 100}, 3, 9, options, 10, oriented ? 8 : 0};
     for (const int most : {0, 10, 100}) {
       const Buffer list(most * int64_t(sizeof(KelFastNCorner)));
       int32_t count = 0;
+      const test::Traps traps;
       ASSERT_EQ(keliFastN2DToVec_8u(map.at(), map.step, scored ? scores.at() : nullptr, scores.step,
                                     list.as<KelFastNCorner>(), {37, 3}, most, &count, spec.get()),
                 kelOk);

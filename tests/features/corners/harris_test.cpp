@@ -227,6 +227,16 @@ TEST(Harris, CutIntoBlocks) {
   checkCut<uint8_t>(kFilters[0], 3, {110, 91}, {2, 98, 108}, {2, 89});  // where no cut matters
 }
 
+// What pads the rows of the work buffer is no derivative, and its squares may not fit.
+TEST(Harris, LeftoverBytesAreNotAdded) {
+  const Scene<uint8_t> s{kFilters[0], 3, kelBorderReplicate, 0, {9, 4}};
+  Image<float> out(9, 4);
+  std::vector<uint8_t> buffer(s.bufferSize(), 0x80);
+  EXPECT_EQ(keliHarrisCorner_8u32f_C1R(s.region(), s.image.step, out.at(), out.step, s.size, kelDiffFilterSobel,
+                                       kelMask3x3, 3, 0.04f, 1, s.border, 0, buffer.data()),
+            kelOk);
+}
+
 // Sums that have run through texture are not quite 0 where there is nothing any more.
 TEST(LineSuppression, KeepsFeaturesWhereThereIsNoGradient) {
   for (const Filter& filter : kFilters) {

@@ -128,6 +128,7 @@ TEST(HoughLines, MatchTheFullTable) {
     const float theta = between(0, 3);
     Window window{{between(-2 * (width + height), 1), theta}, {between(1, width + height), theta + between(0, 2)}};
     if (run % 8 == 0) window = {{-1000, 0}, {1000, 3.1415901f}};
+    if (run % 8 == 1) window.from.theta = window.to.theta = float(random() % 3) * step.theta;
     compare(image, step, threshold, most, &window);
     if (HasFatalFailure()) return;
   }
@@ -140,6 +141,11 @@ TEST(HoughLines, ManySmallCells) {
   const Window all{{-1000, 0}, {1000, 3.1415901f}};
   compare(image, {0.001f, 0.1f}, 1, 100000, nullptr);
   compare(image, {0.001f, 0.1f}, 1, 100000, &all);
+
+  Image<uint8_t> small(8, 8);  // distances in 1024ths of a cell exceed 32 bits
+  small.randomize(2, 0, 1);
+  compare(small, {5e-6f, 0.5f}, 1, 100, nullptr);
+  compare(small, {5e-6f, 0.5f}, 1, 100, &all);
 }
 
 TEST(HoughLines, FindsADrawnLineFirst) {
@@ -178,7 +184,6 @@ TEST(HoughLines, ChecksAndSizes) {
       {.expected = kelErrSizeTooLarge, .size = {30000, 30000}},
       {.expected = kelErrSizeTooLarge, .delta = {1e-30f, 1}},
       {.expected = kelErrSizeTooLarge, .delta = {1, 1e-30f}},
-      {.expected = kelErrSizeTooLarge, .delta = {5e-6f, 1}},  // fits the buffer, but not the arithmetic
       {.expected = kelOk, .delta = {16, std::nextafter(3.14159f, 0.0f)}},
   };
   for (const auto& c : calls) {

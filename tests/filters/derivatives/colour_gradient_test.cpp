@@ -59,8 +59,9 @@ TEST(ColourGradient, BlackHasNoSign) {
 // 16-bit pixels go through the library's root in blocks of 256, whose last bits decide ties.
 TEST(ColourGradient, RootsOfWordsToTheBit) {
   Image<uint16_t> image(700, 1, 3), gray(700, 1), result(700, 1);
-  for (const int most : {65535, 20000}) {
-    image.randomize(uint32_t(most), 0, most);
+  // The last value is the smallest whose three squares exceed 31 bits.
+  for (const auto& [least, most] : {std::pair{0, 65535}, {0, 20000}, {26755, 26755}}) {
+    image.randomize(uint32_t(most), least, most);
     alignas(64) float block[256];
     for (int x = 0; x < 700; ++x) {
       const double a = image.get(x, 0, 0), b = image.get(x, 0, 1), c = image.get(x, 0, 2);
@@ -80,10 +81,13 @@ TEST(ColourGradient, ChecksInOrder) {
   uint16_t in[12] = {}, out[4];
   const auto reduce = keliGradientColorToGray_16u_C3C1R;
   EXPECT_EQ(reduce(in, 0, nullptr, 0, {0, 1}, 3), kelErrNullPtr);
+  EXPECT_EQ(reduce(nullptr, 0, out, 0, {0, 1}, 3), kelErrNullPtr);
   EXPECT_EQ(reduce(in, 0, out, 0, {0, 1}, 3), kelErrSize);
   EXPECT_EQ(reduce(in, 22, out, 8, {4, 1}, 3), kelErrStep);
+  EXPECT_EQ(reduce(in, 24, out, 6, {4, 1}, 3), kelErrStep);
   EXPECT_EQ(reduce(in, 24, out, 8, {1 << 30, 1}, 3), kelErrStep);  // 6 * width has more than 32 bits
   EXPECT_EQ(reduce(in, 25, out, 8, {4, 1}, 3), kelErrStepMultiple);
+  EXPECT_EQ(reduce(in, 24, out, 9, {4, 1}, 3), kelErrStepMultiple);
   EXPECT_EQ(reduce(in, 24, out, 8, {4, 1}, 3), kelErrBadArg);
   EXPECT_EQ(reduce(in, 24, out, 8, {4, 1}, -1), kelErrBadArg);
 }

@@ -89,6 +89,25 @@ TEST(Masks, EverySizeAndBorder) {
                          kCross5, false);
 }
 
+// The result goes where the source's border is read from, on the right of it.
+TEST(Masks, ResultsBesideTheirSource) {
+  constexpr KelSize size{40, 19};
+  constexpr int border = kelBorderReplicate | kelBorderInMemRight;
+  for (const KelMaskCode mask : {kelMask3x3, kelMask5x5}) {
+    Image<uint8_t> canvas(2 * size.width, size.height), out(size.width, size.height), beside(size.width, size.height);
+    canvas.randomize(1);
+    int32_t bytes = 0;
+    ASSERT_EQ(keliFilterLowpassGetBufferSize_8u_C1R(size, mask, &bytes), kelOk);
+    const test::Buffer buffer(bytes);
+    for (const Image<uint8_t>* to : {&out, &canvas}) {
+      uint8_t* const first = to == &out ? out.at() : canvas.at(size.width);
+      keliFilterLowpassBorder_8u_C1R(canvas.at(), canvas.step, first, to->step, size, mask, border, 0, buffer.data());
+    }
+    beside.fill([&](int x, int y, int) { return canvas.get(size.width + x, y); });
+    EXPECT_TRUE(test::same(out, beside)) << mask;
+  }
+}
+
 // The widest mean of bytes: every sum that nine or 25 pixels can have.
 TEST(Masks, MeansAreRoundedExactly) {
   for (const int taps : {3, 5}) {

@@ -118,9 +118,12 @@ void check(KelDataKind type, int channels, FilterL<T> filterL, Filter<T> filter,
 
   for (int run = 0; run < (test::kSanitized ? 60 : 300); ++run) {
     const int taps = run % 60 == 59 ? (channels == 1 ? 521 : 181) : anyOf(kernelSizes), radius = taps / 2;
-    const int width = 1 + int(random() % (run % 4 ? 12 : 90)), height = 1 + int(random() % (run % 3 ? 6 : 20));
-    const int border = anyOf(std::vector<int>{kelBorderReplicate, kelBorderMirror, kelBorderConst}) |
-                       (run % 5 ? int(random() % 16) << 4 : 0);
+    // Long rows are worked on in pieces. At these two widths they lie further apart, if there is room.
+    const int width = run % 60 == 58 ? 1280 : run % 60 == 59 ? 128 : 1 + int(random() % (run % 4 ? 12 : 90));
+    const int height = 1 + int(random() % (run % 3 ? 6 : 20));
+    int border = anyOf(std::vector<int>{kelBorderReplicate, kelBorderMirror, kelBorderConst}) |
+                 (run % 5 ? int(random() % 16) << 4 : 0);
+    if (run % 25 == 24) border = kelBorderInMem | kelBorderWrap;  // a kind that would be refused if it were needed
     SCOPED_TRACE(testing::Message() << "run " << run << ": " << width << " x " << height << ", " << taps
                                     << " taps, border " << border);
 

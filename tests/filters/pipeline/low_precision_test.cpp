@@ -93,6 +93,7 @@ TEST(LowPrecisionRows, SmoothingWorksInBlocks) {
     Image<int16_t> pixels(width, 3, 3);
     EXPECT_TRUE(check<3>(pixels.randomize(7), region, smooth, kelBorderReplicate, 0, windows));
     EXPECT_TRUE(check<1>(image, region, {{1, 4, 6, 4, 2}, 2, 16}, kelBorderReplicate, 0, windows));
+    EXPECT_TRUE(check<1>(image, region, {{1, 4, 6, 5, 1}, 2, 16}, kelBorderReplicate, 0, windows));
     EXPECT_TRUE(check<1>(image, region, {{1, 4, 6, 4, 1}, 2, 15}, kelBorderReplicate, 0, windows));
   }
 }

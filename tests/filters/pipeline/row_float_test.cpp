@@ -309,8 +309,8 @@ TEST(RowFilterWords, OrderShowsBetweenTwoIntegers) {
   }
 }
 
-TEST(RowFilterWords, ChecksTheDivisorFirst) {
-  const uint16_t pixel = 1, tap = 1;
+TEST(RowFilterWords, ChecksTheDivisorFirstAndSaturates) {
+  const uint16_t pixel = 65535, tap = 65535;
   uint16_t out = 0;
   uint16_t* const rows[] = {&out};
   uint8_t buffer[200];
@@ -320,7 +320,7 @@ TEST(RowFilterWords, ChecksTheDivisorFirst) {
   EXPECT_EQ(run(2, -1), kelErrBadArg);
   EXPECT_EQ(run(2, 1), kelErrBorder);
   EXPECT_EQ(run(1, 1), kelOk);
-  EXPECT_EQ(out, 1);
+  EXPECT_EQ(out, 65535) << "the sum has more than 31 bits";
 }
 
 }  // namespace

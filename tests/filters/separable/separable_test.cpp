@@ -1,3 +1,4 @@
+#include <array>
 #include <cfloat>
 #include <cmath>
 #include <vector>
@@ -146,17 +147,15 @@ template <class Src> KelResult makeSpec(const Kernels<Src>& k, KelSize size, Kel
     return keliFilterSeparableInit_16s(k.row.data(), k.column.data(), size, k.divisor, 0, kelType8u, 1, spec);
 }
 
-// Kernels whose sums are small, whose sums just fit floats, or whose sums do not.
+// Kernels whose sums are small, whose sums just fit floats, or whose sums do not. Those of floats leave most results in
+// the range of 16 bits.
 template <class Src> Kernels<Src> randomKernels(KelSize size, int magnitude, std::mt19937& random) {
   Kernels<Src> kernels;
-  const double lowest = random() % 2 ? -0.4 : 0;
+  const double lowest = random() % 2 ? -0.4 : 0, largest = std::array{7, 500, 32767}[size_t(magnitude)];
   const auto fill = [&](auto& taps, int count) {
     for (int k = 0; k < count; ++k) {
       const double x = std::uniform_real_distribution<double>(lowest, 1)(random);
-      taps.push_back(TapOf<Src>(std::is_same_v<TapOf<Src>, float> ? x
-                                                                  : x * (magnitude == 0   ? 7
-                                                                         : magnitude == 1 ? 500
-                                                                                          : 32767)));
+      taps.push_back(TapOf<Src>(std::is_same_v<TapOf<Src>, float> ? 2 * x / count : x * largest));
     }
   };
   fill(kernels.row, size.width);
@@ -187,7 +186,9 @@ void check(int channels, Filter<Src, Dst, Value> filter, FilterL<Src, Dst, Value
 
   for (int run = 0; run < (test::kSanitized ? 50 : 300); ++run) {
     const KelSize kernelSize{anyOf(taps), anyOf(taps)};
-    const int width = 1 + int(random() % (run % 4 ? 12 : 70)), height = 1 + int(random() % (run % 3 ? 6 : 20));
+    // Long rows are worked on in pieces. At this width they also lie further apart, if there is room.
+    const int width = run % 60 == 7 ? 1280 : 1 + int(random() % (run % 4 ? 12 : 70));
+    const int height = 1 + int(random() % (run % 3 ? 6 : 20));
     const int kind = anyOf(std::vector<int>{0, kelBorderReplicate, kelBorderMirror, kelBorderConst});
     const int border = kind ? kind | int(random() % 16) << 4 : +kelBorderInMem;
     const auto trace = testing::Message() << "run " << run << ": " << width << " x " << height << ", kernel "

@@ -1,7 +1,7 @@
 #include <vector>
 
 #include "kelcv.h"
-#include "support/border.h"
+#include "pyramids/layer_functions.h"
 
 namespace kel {
 namespace {
@@ -9,19 +9,17 @@ namespace {
 using test::Image;
 using test::kSanitized;
 
-int mirrored(int i, int n) { return test::plainBorderIndex(i, n, kelBorderMirror, false, false); }
+using test::mirrored;
 
 // The functions for one kind of image.
-template <class T, int Channels, class Size, class Step, class State, class KernelTap> struct Member {
-  using Value = T;
-  using TapValue = KernelTap;
-  static constexpr int channels = Channels;
-  static constexpr bool isWide = sizeof(Step) == 8;
+template <class T, int Channels, class StateRecord = KelPyramidDownState, bool Wide = false>
+struct Member : test::LayerFunctions<T, Channels, StateRecord, Wide> {
+  using Functions = test::LayerFunctions<T, Channels, StateRecord, Wide>;
+  using typename Functions::Size, typename Functions::State, typename Functions::Step, typename Functions::TapValue;
   KelResult (*getSize)(Size, float, int, Step*, Step*);
-  KelResult (*init)(State**, Size, float, const KernelTap*, int, int, uint8_t*, uint8_t*);
-  KelResult (*run)(const T*, Step, Size, T*, Step, Size, State*);
+  KelResult (*init)(State**, Size, float, const TapValue*, int, int, uint8_t*, uint8_t*);
 
-  State* prepare(KelSize size, float rate, const std::vector<KernelTap>& kernel, const test::Buffer& buffer) const {
+  State* prepare(KelSize size, float rate, const std::vector<TapValue>& kernel, const test::Buffer& buffer) const {
     State* state = nullptr;
     uint8_t unused;
     EXPECT_GE(
@@ -34,32 +32,21 @@ template <class T, int Channels, class Size, class Step, class State, class Kern
     EXPECT_EQ(getSize({size.width, size.height}, rate, kernelSize, &bytes, &workBytes), kelOk);
     return bytes;
   }
-  KelResult reduce(const Image<T>& source, const Image<T>& target, State* state) const {
-    return run(source.at(), source.step, {source.width, source.height}, target.at(), target.step,
-               {target.width, target.height}, state);
-  }
 };
-using Member8u = Member<uint8_t, 1, KelSize, int, KelPyramidDownState, int16_t>;
-using Member8u3 = Member<uint8_t, 3, KelSize, int, KelPyramidDownState, int16_t>;
-using Member16u = Member<uint16_t, 1, KelSize, int, KelPyramidDownState, int16_t>;
-using Member16u3 = Member<uint16_t, 3, KelSize, int, KelPyramidDownState, int16_t>;
-using Member32f = Member<float, 1, KelSize, int, KelPyramidDownState, float>;
-using Member32f3 = Member<float, 3, KelSize, int, KelPyramidDownState, float>;
-using Member32fL = Member<float, 1, KelSizeL, int64_t, KelPyramidDownStateL, float>;
-constexpr Member8u k8u{keliPyramidLayerDownGetSize_8u_C1R, keliPyramidLayerDownInit_8u_C1R,
-                       keliPyramidLayerDown_8u_C1R};
-constexpr Member8u3 k8u3{keliPyramidLayerDownGetSize_8u_C3R, keliPyramidLayerDownInit_8u_C3R,
-                         keliPyramidLayerDown_8u_C3R};
-constexpr Member16u k16u{keliPyramidLayerDownGetSize_16u_C1R, keliPyramidLayerDownInit_16u_C1R,
-                         keliPyramidLayerDown_16u_C1R};
-constexpr Member16u3 k16u3{keliPyramidLayerDownGetSize_16u_C3R, keliPyramidLayerDownInit_16u_C3R,
-                           keliPyramidLayerDown_16u_C3R};
-constexpr Member32f k32f{keliPyramidLayerDownGetSize_32f_C1R, keliPyramidLayerDownInit_32f_C1R,
-                         keliPyramidLayerDown_32f_C1R};
-constexpr Member32f3 k32f3{keliPyramidLayerDownGetSize_32f_C3R, keliPyramidLayerDownInit_32f_C3R,
-                           keliPyramidLayerDown_32f_C3R};
-constexpr Member32fL k32fL{keliPyramidLayerDownGetSize_32f_C1R_L, keliPyramidLayerDownInit_32f_C1R_L,
-                           keliPyramidLayerDown_32f_C1R_L};
+constexpr Member<uint8_t, 1> k8u{
+    {keliPyramidLayerDown_8u_C1R}, keliPyramidLayerDownGetSize_8u_C1R, keliPyramidLayerDownInit_8u_C1R};
+constexpr Member<uint8_t, 3> k8u3{
+    {keliPyramidLayerDown_8u_C3R}, keliPyramidLayerDownGetSize_8u_C3R, keliPyramidLayerDownInit_8u_C3R};
+constexpr Member<uint16_t, 1> k16u{
+    {keliPyramidLayerDown_16u_C1R}, keliPyramidLayerDownGetSize_16u_C1R, keliPyramidLayerDownInit_16u_C1R};
+constexpr Member<uint16_t, 3> k16u3{
+    {keliPyramidLayerDown_16u_C3R}, keliPyramidLayerDownGetSize_16u_C3R, keliPyramidLayerDownInit_16u_C3R};
+constexpr Member<float, 1> k32f{
+    {keliPyramidLayerDown_32f_C1R}, keliPyramidLayerDownGetSize_32f_C1R, keliPyramidLayerDownInit_32f_C1R};
+constexpr Member<float, 3> k32f3{
+    {keliPyramidLayerDown_32f_C3R}, keliPyramidLayerDownGetSize_32f_C3R, keliPyramidLayerDownInit_32f_C3R};
+constexpr Member<float, 1, KelPyramidDownStateL, true> k32fL{
+    {keliPyramidLayerDown_32f_C1R_L}, keliPyramidLayerDownGetSize_32f_C1R_L, keliPyramidLayerDownInit_32f_C1R_L};
 
 // --- The twin: the whole image smoothed value by value, then reduced ---
 
@@ -284,7 +271,7 @@ template <class M> void expectSmoothAndReduce(const M& member, double low, doubl
         Image<T> expected(reduced.width, reduced.height, M::channels);
         Image<T> result(reduced.width, reduced.height, M::channels, {.gap = 5 * int(sizeof(T)), .shift = 1});
         const bool isLarge = taps < size.width && taps < size.height;
-        if constexpr (std::is_same_v<M, Member8u>) {
+        if constexpr (std::is_same_v<M, Member<uint8_t, 1>>) {
           if (isLarge && taps == 5 && rate > 1.9f && rate < 2.1f)
             fillHalved(source, kernel, expected);
           else
@@ -294,19 +281,21 @@ template <class M> void expectSmoothAndReduce(const M& member, double low, doubl
         }
         const test::Buffer buffer(member.stateSize(size, rate, taps), int(rate));
         auto* const state = member.prepare(size, rate, kernel, buffer);
-        ASSERT_EQ(member.reduce(source, result, state), kelOk);
+        ASSERT_EQ(member.run(source, result, state), kelOk);
         ASSERT_TRUE(test::same(expected, result, std::is_same_v<T, float> && !isLarge ? 0.001 : 0))
             << size.width << " x " << size.height << ", " << taps << " taps, rate " << rate;
 
-        // In place, or overlapping in any other way, the result is the same.
+        // Over the beginning or the end of the source the result is the same.
         if (size.height != 17) continue;
-        Image<T> both(size.width, size.height, M::channels);
-        both.copyFrom(source);
-        ASSERT_EQ(member.run(both.at(), both.step, {size.width, size.height}, both.at(), both.step,
-                             {reduced.width, reduced.height}, state),
-                  kelOk);
-        result.fill([&](int x, int y, int c) { return both.get(x, y, c); });
-        ASSERT_TRUE(test::same(expected, result, std::is_same_v<T, float> && !isLarge ? 0.001 : 0)) << "in place";
+        for (const int top : {0, size.height - 1}) {
+          Image<T> both(size.width, top + size.height, M::channels);
+          both.fill([&](int x, int y, int c) { return source.get(x, y % size.height, c); });
+          ASSERT_EQ(member.function(both.at(), both.step, {size.width, size.height}, both.at(0, top), both.step,
+                                    {reduced.width, reduced.height}, state),
+                    kelOk);
+          result.fill([&](int x, int y, int c) { return both.get(x, top + y, c); });
+          ASSERT_TRUE(test::same(expected, result, std::is_same_v<T, float> && !isLarge ? 0.001 : 0)) << "over it";
+        }
       }
     }
   }
@@ -320,6 +309,29 @@ TEST(LayerDown, Floats) { expectSmoothAndReduce(k32f, -1000, 1000); }
 TEST(LayerDown, ColouredFloats) { expectSmoothAndReduce(k32f3, -1000, 1000); }
 TEST(LayerDown, FloatsWithWideSizes) { expectSmoothAndReduce(k32fL, -1000, 1000); }
 
+// A white pixel among black ones becomes far brighter than white, and stays that.
+TEST(LayerDown, SharpenedWhiteStaysWhite) {
+  const auto expectWhite = [](const auto& member, int white) {
+    using T = typename std::decay_t<decltype(member)>::Value;
+    Image<T> source(9, 9);
+    source.fill([=](int x, int y, int) { return x == 0 && y == 0 ? white : 0; });
+    for (const int16_t strength : {4, 40, 4000}) {
+      for (const float rate : {2.0f, 1.5f}) {
+        KelSize size;
+        keliGetPyramidDownROI({9, 9}, &size, rate);
+        const Image<T> result(size.width, size.height);
+        const test::Buffer buffer(member.stateSize({9, 9}, rate, 3));
+        auto* const state =
+            member.prepare({9, 9}, rate, {int16_t(-strength), int16_t(2 * strength + 1), int16_t(-strength)}, buffer);
+        ASSERT_EQ(member.run(source, result, state), kelOk);
+        EXPECT_EQ(result.get(0, 0), white) << strength << " at rate " << rate;
+      }
+    }
+  };
+  expectWhite(k8u, 255);
+  expectWhite(k16u, 65535);
+}
+
 // A rate just above 2 makes a long row a little shorter than half.
 TEST(LayerDown, StaysInsideOfShorterResults) {
   const KelSize size{200001, 8};
@@ -330,8 +342,8 @@ TEST(LayerDown, StaysInsideOfShorterResults) {
     source.randomize(1, 0, 255);
     const test::Buffer buffer(member.stateSize(size, 2, int(kernel.size())));
     Image<T> half(100001, 4), shorter(100000, 4), expected(100000, 4);
-    ASSERT_EQ(member.reduce(source, half, member.prepare(size, 2, kernel, buffer)), kelOk);
-    ASSERT_EQ(member.reduce(source, shorter, member.prepare(size, 2.00001f, kernel, buffer)), kelOk);
+    ASSERT_EQ(member.run(source, half, member.prepare(size, 2, kernel, buffer)), kelOk);
+    ASSERT_EQ(member.run(source, shorter, member.prepare(size, 2.00001f, kernel, buffer)), kelOk);
     EXPECT_TRUE(test::same(expected.fill([&](int x, int y, int) { return half.get(x, y); }), shorter));
   };
   expectShorter(k8u, {1, 2, 1});
@@ -348,8 +360,8 @@ TEST(LayerDown, RowsMayLieFarApart) {
   for (const std::vector<int16_t>& kernel : {std::vector<int16_t>{1, 2, 1}, {1, 4, 6, 4, 1}}) {
     const test::Buffer buffer(k8u.stateSize({6, 6}, 2, int(kernel.size())));
     auto* const state = k8u.prepare({6, 6}, 2, kernel, buffer);
-    ASSERT_EQ(k8u.reduce(compact, expected, state), kelOk);
-    ASSERT_EQ(k8u.run(source.row(0), source.step, {6, 6}, target.row(0), target.step, {3, 3}, state), kelOk);
+    ASSERT_EQ(k8u.run(compact, expected, state), kelOk);
+    ASSERT_EQ(k8u.function(source.row(0), source.step, {6, 6}, target.row(0), target.step, {3, 3}, state), kelOk);
     EXPECT_TRUE(test::same(expected, result.fill([&](int x, int y, int) { return target.row(y)[x]; })));
   }
 }

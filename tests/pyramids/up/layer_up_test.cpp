@@ -1,7 +1,8 @@
 #include <vector>
 
 #include "kelcv.h"
-#include "support/border.h"
+#include "pyramids/layer_functions.h"
+#include "pyramids/up/spread.h"
 
 namespace kel {
 namespace {
@@ -9,52 +10,51 @@ namespace {
 using test::Image;
 using test::kSanitized;
 
-int mirrored(int i, int n) { return test::plainBorderIndex(i, n, kelBorderMirror, false, false); }
+using test::mirrored;
 
 // The functions for one kind of image.
-template <class T, int Channels, class Size, class Step, class State, class KernelTap> struct Member {
-  using Value = T;
-  using TapValue = KernelTap;
-  static constexpr int channels = Channels;
-  static constexpr bool isWide = sizeof(Step) == 8;
+template <class T, int Channels, class StateRecord = KelPyramidUpState, bool Wide = false>
+struct Member : test::LayerFunctions<T, Channels, StateRecord, Wide> {
+  using Functions = test::LayerFunctions<T, Channels, StateRecord, Wide>;
+  using typename Functions::Size, typename Functions::State, typename Functions::Step, typename Functions::TapValue;
   KelResult (*getSize)(Size, float, int, Step*);
-  KelResult (*init)(State**, Size, float, const KernelTap*, int, int, uint8_t*);
-  KelResult (*run)(const T*, Step, Size, T*, Step, Size, State*);
+  KelResult (*init)(State**, Size, float, const TapValue*, int, int, uint8_t*);
 
   // Enlarges with a state of exactly the size that the query tells.
-  void enlarge(const Image<T>& source, const Image<T>& target, float rate, const std::vector<KernelTap>& kernel,
+  void enlarge(const Image<T>& source, const Image<T>& target, float rate, const std::vector<TapValue>& kernel,
                int misalignment = 0) const {
-    const Size from{source.width, source.height}, to{target.width, target.height};
+    const Size to{target.width, target.height};
     const int taps = int(kernel.size());
     Step bytes = 0;
     ASSERT_EQ(getSize(to, rate, taps, &bytes), kelOk);
     const test::Buffer buffer(bytes, misalignment);
     State* state = nullptr;
     ASSERT_EQ(init(&state, to, rate, kernel.data(), taps, 2, buffer.data()), kelOk);
-    ASSERT_EQ(run(source.at(), source.step, from, target.at(), target.step, to, state), kelOk);
+    ASSERT_EQ(this->run(source, target, state), kelOk);
 
     // Over the source itself the result is the same.
     Image<T> both(target.width, target.height, Channels);
     for (int y = 0; y < source.height; ++y)
       std::memcpy(both.at(0, y), source.at(0, y), size_t(source.width * Channels) * sizeof(T));
-    ASSERT_EQ(run(both.at(), both.step, from, both.at(), both.step, to, state), kelOk);
+    ASSERT_EQ(this->function(both.at(), both.step, {source.width, source.height}, both.at(), both.step, to, state),
+              kelOk);
     ASSERT_TRUE(test::same(target, both)) << "in place";
   }
 };
-using Member8u = Member<uint8_t, 1, KelSize, int, KelPyramidUpState, int16_t>;
-using Member32f = Member<float, 1, KelSize, int, KelPyramidUpState, float>;
-constexpr Member8u k8u{keliPyramidLayerUpGetSize_8u_C1R, keliPyramidLayerUpInit_8u_C1R, keliPyramidLayerUp_8u_C1R};
-constexpr Member<uint8_t, 3, KelSize, int, KelPyramidUpState, int16_t> k8u3{
-    keliPyramidLayerUpGetSize_8u_C3R, keliPyramidLayerUpInit_8u_C3R, keliPyramidLayerUp_8u_C3R};
-constexpr Member<uint16_t, 1, KelSize, int, KelPyramidUpState, int16_t> k16u{
-    keliPyramidLayerUpGetSize_16u_C1R, keliPyramidLayerUpInit_16u_C1R, keliPyramidLayerUp_16u_C1R};
-constexpr Member<uint16_t, 3, KelSize, int, KelPyramidUpState, int16_t> k16u3{
-    keliPyramidLayerUpGetSize_16u_C3R, keliPyramidLayerUpInit_16u_C3R, keliPyramidLayerUp_16u_C3R};
-constexpr Member32f k32f{keliPyramidLayerUpGetSize_32f_C1R, keliPyramidLayerUpInit_32f_C1R, keliPyramidLayerUp_32f_C1R};
-constexpr Member<float, 3, KelSize, int, KelPyramidUpState, float> k32f3{
-    keliPyramidLayerUpGetSize_32f_C3R, keliPyramidLayerUpInit_32f_C3R, keliPyramidLayerUp_32f_C3R};
-constexpr Member<float, 1, KelSizeL, int64_t, KelPyramidUpStateL, float> k32fL{
-    keliPyramidLayerUpGetSize_32f_C1R_L, keliPyramidLayerUpInit_32f_C1R_L, keliPyramidLayerUp_32f_C1R_L};
+constexpr Member<uint8_t, 1> k8u{
+    {keliPyramidLayerUp_8u_C1R}, keliPyramidLayerUpGetSize_8u_C1R, keliPyramidLayerUpInit_8u_C1R};
+constexpr Member<uint8_t, 3> k8u3{
+    {keliPyramidLayerUp_8u_C3R}, keliPyramidLayerUpGetSize_8u_C3R, keliPyramidLayerUpInit_8u_C3R};
+constexpr Member<uint16_t, 1> k16u{
+    {keliPyramidLayerUp_16u_C1R}, keliPyramidLayerUpGetSize_16u_C1R, keliPyramidLayerUpInit_16u_C1R};
+constexpr Member<uint16_t, 3> k16u3{
+    {keliPyramidLayerUp_16u_C3R}, keliPyramidLayerUpGetSize_16u_C3R, keliPyramidLayerUpInit_16u_C3R};
+constexpr Member<float, 1> k32f{
+    {keliPyramidLayerUp_32f_C1R}, keliPyramidLayerUpGetSize_32f_C1R, keliPyramidLayerUpInit_32f_C1R};
+constexpr Member<float, 3> k32f3{
+    {keliPyramidLayerUp_32f_C3R}, keliPyramidLayerUpGetSize_32f_C3R, keliPyramidLayerUpInit_32f_C3R};
+constexpr Member<float, 1, KelPyramidUpStateL, true> k32fL{
+    {keliPyramidLayerUp_32f_C1R_L}, keliPyramidLayerUpGetSize_32f_C1R_L, keliPyramidLayerUpInit_32f_C1R_L};
 
 // --- The twin: each old pixel hands its shares to the new ones around it, an axis at a time ---
 
@@ -145,6 +145,7 @@ template <class M> void expectEnlarged(const M& member, double low, double high)
     for (const KelSize size : {KelSize{1, 1}, {1, 5}, {2, 2}, {3, 1}, {4, 3}, {7, 4}, {9, 2}, {16, 6}, {33, 3}}) {
       Image<T> source(size.width, size.height, M::channels, {.gap = 3 * int(sizeof(T)), .shift = 1});
       source.randomize(uint32_t(size.width), low, high);
+      if (std::is_same_v<T, float> && size.width > 7) source.set(3, 0, 0, T(INFINITY));  // counts where it reaches
       for (const float rate : {2.0f, 1.01f, 1.5f, 3.3f, 10.0f}) {
         // These have a way of their own.
         if (rate == 2 && kernel.size() == 5 && kernel[0] == 1 && M::channels == 1 && sizeof(T) != 2) continue;
@@ -171,6 +172,17 @@ TEST(LayerUp, ColouredWords) { expectEnlarged(k16u3, 0, 65535); }
 TEST(LayerUp, Floats) { expectEnlarged(k32f, -1000, 1000); }
 TEST(LayerUp, ColouredFloats) { expectEnlarged(k32f3, -1000, 1000); }
 TEST(LayerUp, FloatsWithWideSizes) { expectEnlarged(k32fL, -1000, 1000); }
+
+// Floats hold no halves that far out, nor every pixel.
+TEST(LayerUp, FarPixelsStandWhereTheyBelong) {
+  const float taps[] = {0.5f, 0.25f};
+  const Spread<float, true> odd(18200001, 1.5f, taps, 1), even(18200002, 1.5f, taps, 1);
+  EXPECT_EQ(odd.first(), 27300001);
+  EXPECT_EQ(odd.last(), 27300002);
+  EXPECT_EQ(odd.weight(27300001), 0.375f);
+  EXPECT_EQ(even.first(), 27300002);
+  EXPECT_EQ(even.last(), 27300004);
+}
 
 TEST(LayerUp, KnownRows) {
   struct Case {

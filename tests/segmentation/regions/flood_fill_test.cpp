@@ -1,3 +1,4 @@
+#include <bit>
 #include <cstring>
 
 #include "kelcv/segmentation.h"
@@ -145,8 +146,8 @@ TEST(FloodFill, FillsARangeAroundTheSeed) {
   FillTest<float, 3>::range(true, keliFloodFill_Range8Con_32f_C3IR);
 }
 
-// Callers know these results of tiny images, in which runs are dropped.
-TEST(FloodFill, RangeMayEndEarlyInTinyImages) {
+// Callers know most of these areas and rectangles, odd as some are.
+TEST(FloodFill, RangesWhereManyRunsWait) {
   struct Case {
     int width, height;
     KelPoint seed;
@@ -160,6 +161,8 @@ TEST(FloodFill, RangeMayEndEarlyInTinyImages) {
       {4, 4, {0, 0}, "1111111111111111", "7777777777777777", 16, {0, 0, 4, 4}},
       {8, 3, {0, 1}, "101010101111111110101010", "707070707777777770707070", 16, {0, 1, 8, 2}},
       {1, 3, {0, 1}, "111", "777", 3, {0, 0, 1, 3}},
+      {2, 4, {0, 1}, "10101010", "70707070", 4, {0, 0, 1, 4}},
+      {8, 4, {0, 0}, "11111111101010101111111110101010", "77777777707070707777777770707070", 24, {0, 0, 8, 4}},
   };
   for (const Case& c : cases) {
     Image<uint8_t> image(c.width, c.height), expected(c.width, c.height);
@@ -173,6 +176,36 @@ TEST(FloodFill, RangeMayEndEarlyInTinyImages) {
     EXPECT_TRUE(test::same(expected, image));
     EXPECT_EQ(region.area, c.area);
     EXPECT_EQ(std::memcmp(&region.rect, &c.rect, sizeof(KelRect)), 0) << c.width << " x " << c.height;
+  }
+}
+
+// Every pattern there is, from its first pixel and from its last.
+TEST(FloodFill, RangesAreFilledWhole) {
+  for (const KelSize size : {KelSize{2, 4}, {3, 3}, {5, 2}, {3, 4}}) {
+    for (uint32_t pattern = 1; pattern < 1u << (size.width * size.height); ++pattern) {
+      const auto isInside = [&](int x, int y, int, int) { return pattern >> (y * size.width + x) & 1; };
+      for (const int place : {std::countr_zero(pattern), 31 - std::countl_zero(pattern)}) {
+        const KelPoint seed{place % size.width, place / size.width};
+        uint8_t image[12], buffer[300];
+        for (int i = 0; i < 12; ++i) image[i] = pattern >> i & 1;
+        KelFillRegion filled;
+        keliFloodFill_Range4Con_8u_C1IR(image, size.width, size, seed, 7, 0, 0, &filled, buffer);
+        ASSERT_EQ(filled.area, double(test::plainRegion(size, seed, false, isInside).size()))
+            << size.width << " x " << size.height << ", pattern " << pattern;
+      }
+    }
+  }
+}
+
+// Bounds that lie beyond black and white.
+TEST(FloodFill, RangeAtTheEndsOfBytes) {
+  Image<uint8_t> image(9, 8);
+  for (const bool white : {false, true}) {
+    image.fill([&](int x, int, int) { return white ? 255 - 5 * x : 5 * x; });
+    Buffer buffer(bufferSize(image.size(), false));
+    KelFillRegion region;
+    keliFloodFill_Range4Con_8u_C1IR(image.at(), image.step, image.size(), {1, 0}, 100, 10, 10, &region, buffer.data());
+    EXPECT_EQ(region.area, 32);
   }
 }
 

@@ -2,6 +2,8 @@
 // mask selects. Nothing beyond the pixels asked for is read.
 #pragma once
 
+#include <algorithm>
+
 #include "core/channels.h"
 
 namespace kel {
@@ -19,8 +21,21 @@ template <class V> int64_t sumOfLanes(V v) {
   return sum;
 }
 
+// Calls use(x, y, size) for parts of a region, of a few million pixels at most. More of them are too much for lanes of
+// single precision, in which a sum of ones stops at 2^24. Rows narrower than that stay whole, and so do pairs of them.
+template <class Use> void forEachPart(KelSize size, Use use) {
+  constexpr int most = 1 << 22;
+  const int width = std::min(size.width, most), height = std::max(most / width & -2, 2);
+  for (int64_t y = 0; y < size.height; y += height) {
+    for (int64_t x = 0; x < size.width; x += width) {
+      use(x, y,
+          KelSize{int(std::min<int64_t>(width, size.width - x)), int(std::min<int64_t>(height, size.height - y))});
+    }
+  }
+}
+
 // Calls use(ignored, values...) for one vector after another of pixels begin to end of one or more rows.
-// What fills the last one up is ignored.
+// The last pixel fills up the last one, and is ignored there.
 template <class T, int Channels, bool Masked, class Use, class... Row>
 [[gnu::always_inline]] inline void forEachVector(const Gather<T, Channels>& gather, const uint8_t* mask, int64_t begin,
                                                  int64_t end, Use use, const Row*... rows) {
@@ -35,8 +50,8 @@ template <class T, int Channels, bool Masked, class Use, class... Row>
   uint8_t rest[lanes] = {};
   for (int64_t i = x; i < end; ++i) rest[i - x] = Masked ? mask[i] : 1;
   const auto gatherRest = [&](const auto* row) {
-    T values[lanes] = {};
-    for (int64_t i = x; i < end; ++i) values[i - x] = gather.one(row, i);
+    T values[lanes];
+    for (int i = 0; i < lanes; ++i) values[i] = gather.one(row, std::min(x + i, end - 1));
     return load<Lanes<T>>(values);
   };
   use(ignoredLanes<T>(rest, 0), gatherRest(rows)...);
