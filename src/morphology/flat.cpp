@@ -44,8 +44,9 @@ template <class T, int Channels, Op op> class Filter {
       if (isRectangle && !(isSmall && height_ == 1)) return byRowsInOrder();
       if (isSmall || !hasPlan || orderMatters()) return byMembers();
       return mask_.isSolid ? byRowsInOrder() : byColumns();
+    } else {
+      return mask_.isSolid ? byRectangle() : hasPlan ? byColumns() : byMembers();
     }
-    return mask_.isSolid ? byRectangle() : hasPlan ? byColumns() : byMembers();
   }
 
  private:
@@ -79,9 +80,9 @@ template <class T, int Channels, Op op> class Filter {
     extendImage<kPixelSize>(image, -before_.width, y, {extended_ / Channels, 1}, {reinterpret_cast<uint8_t*>(out), 0});
   }
 
-  // Whether floats can tell that they were not compared from member to member: by a NaN, by what loses against the
-  // neutral value that is compared first, and by zeros of both signs, of which the last one is taken. Solid masks find
-  // that one in any case.
+  // Whether floats could tell that they were not compared from member to member: by a NaN, by what loses against the
+  // neutral value that comes first, and by zeros of both signs, of which the last one is taken. For solid masks, that
+  // one is found in any case.
   bool orderMatters() const {
     const int64_t left = border_.left ? before_.width : 0, right = border_.right ? after_.width : 0;
     const int64_t top = border_.top ? before_.height : 0, bottom = border_.bottom ? after_.height : 0;
@@ -92,7 +93,7 @@ template <class T, int Channels, Op op> class Filter {
     }
     return found > accepted;
   }
-  // 1 for a zero, 2 for a negative one, 4 for the rest of it; their sum if there are several.
+  // The sum of 1 for a zero, 2 for a negative one, and 4 for anything else that could tell.
   static int traces(const Anywhere<T>* row, int64_t length) {
     int zeros = 0, negativeZeros = 0, others = 0;
     for (int64_t x = 0; x < length; ++x) {
