@@ -4,7 +4,7 @@
 #include "core/floats.h"
 #include "kelcv/analysis.h"
 
-namespace kel {
+namespace kel::analysis {
 namespace {
 
 // What becomes of an old value, for one pixel as for four. Every operation rounds, in the order written.
@@ -66,109 +66,118 @@ KelResult weightedSum(Rows<const float> a, Rows<const float> b, Rows<float> out,
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::analysis
 
 KelResult keliAdd_8u32f_C1IR(const uint8_t* pSrc, int srcStep, float* pSrcDst, int srcDstStep, KelSize roiSize) {
-  return kel::accumulate(kel::addValue, {pSrcDst, srcDstStep}, roiSize, kel::Rows(pSrc, srcStep));
+  return kel::analysis::accumulate(kel::analysis::addValue, {pSrcDst, srcDstStep}, roiSize, kel::Rows(pSrc, srcStep));
 }
 KelResult keliAdd_8u32f_C1IMR(const uint8_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep, float* pSrcDst,
                               int srcDstStep, KelSize roiSize) {
-  return kel::accumulate(kel::addValue, {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize, kel::Rows(pSrc, srcStep));
+  return kel::analysis::accumulate(kel::analysis::addValue, {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize,
+                                   kel::Rows(pSrc, srcStep));
 }
 KelResult keliAdd_16u32f_C1IR(const uint16_t* pSrc, int srcStep, float* pSrcDst, int srcDstStep, KelSize roiSize) {
-  return kel::accumulate(kel::addValue, {pSrcDst, srcDstStep}, roiSize, kel::Rows(pSrc, srcStep));
+  return kel::analysis::accumulate(kel::analysis::addValue, {pSrcDst, srcDstStep}, roiSize, kel::Rows(pSrc, srcStep));
 }
 KelResult keliAdd_16u32f_C1IMR(const uint16_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep, float* pSrcDst,
                                int srcDstStep, KelSize roiSize) {
-  return kel::accumulate(kel::addValue, {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize, kel::Rows(pSrc, srcStep));
+  return kel::analysis::accumulate(kel::analysis::addValue, {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize,
+                                   kel::Rows(pSrc, srcStep));
 }
 KelResult keliAdd_32f_C1IMR(const float* pSrc, int srcStep, const uint8_t* pMask, int maskStep, float* pSrcDst,
                             int srcDstStep, KelSize roiSize) {
-  return kel::accumulate(kel::addValue, {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize, kel::Rows(pSrc, srcStep));
+  return kel::analysis::accumulate(kel::analysis::addValue, {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize,
+                                   kel::Rows(pSrc, srcStep));
 }
 KelResult keliAddSquare_8u32f_C1IR(const uint8_t* pSrc, int srcStep, float* pSrcDst, int srcDstStep, KelSize roiSize) {
-  return kel::accumulate(kel::addSquare, {pSrcDst, srcDstStep}, roiSize, kel::Rows(pSrc, srcStep));
+  return kel::analysis::accumulate(kel::analysis::addSquare, {pSrcDst, srcDstStep}, roiSize, kel::Rows(pSrc, srcStep));
 }
 KelResult keliAddSquare_8u32f_C1IMR(const uint8_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
                                     float* pSrcDst, int srcDstStep, KelSize roiSize) {
-  return kel::accumulate(kel::addSquare, {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize, kel::Rows(pSrc, srcStep));
+  return kel::analysis::accumulate(kel::analysis::addSquare, {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize,
+                                   kel::Rows(pSrc, srcStep));
 }
 KelResult keliAddSquare_16u32f_C1IR(const uint16_t* pSrc, int srcStep, float* pSrcDst, int srcDstStep,
                                     KelSize roiSize) {
-  return kel::accumulate(kel::addSquare, {pSrcDst, srcDstStep}, roiSize, kel::Rows(pSrc, srcStep));
+  return kel::analysis::accumulate(kel::analysis::addSquare, {pSrcDst, srcDstStep}, roiSize, kel::Rows(pSrc, srcStep));
 }
 KelResult keliAddSquare_16u32f_C1IMR(const uint16_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
                                      float* pSrcDst, int srcDstStep, KelSize roiSize) {
-  return kel::accumulate(kel::addSquare, {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize, kel::Rows(pSrc, srcStep));
+  return kel::analysis::accumulate(kel::analysis::addSquare, {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize,
+                                   kel::Rows(pSrc, srcStep));
 }
 KelResult keliAddSquare_32f_C1IR(const float* pSrc, int srcStep, float* pSrcDst, int srcDstStep, KelSize roiSize) {
-  return kel::accumulate(kel::addSquare, {pSrcDst, srcDstStep}, roiSize, kel::Rows(pSrc, srcStep));
+  return kel::analysis::accumulate(kel::analysis::addSquare, {pSrcDst, srcDstStep}, roiSize, kel::Rows(pSrc, srcStep));
 }
 KelResult keliAddSquare_32f_C1IMR(const float* pSrc, int srcStep, const uint8_t* pMask, int maskStep, float* pSrcDst,
                                   int srcDstStep, KelSize roiSize) {
-  return kel::accumulate(kel::addSquare, {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize, kel::Rows(pSrc, srcStep));
+  return kel::analysis::accumulate(kel::analysis::addSquare, {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize,
+                                   kel::Rows(pSrc, srcStep));
 }
 KelResult keliAddProduct_8u32f_C1IR(const uint8_t* pSrc1, int src1Step, const uint8_t* pSrc2, int src2Step,
                                     float* pSrcDst, int srcDstStep, KelSize roiSize) {
-  return kel::accumulate(kel::addProduct, {pSrcDst, srcDstStep}, roiSize, kel::Rows(pSrc1, src1Step),
-                         kel::Rows(pSrc2, src2Step));
+  return kel::analysis::accumulate(kel::analysis::addProduct, {pSrcDst, srcDstStep}, roiSize,
+                                   kel::Rows(pSrc1, src1Step), kel::Rows(pSrc2, src2Step));
 }
 KelResult keliAddProduct_8u32f_C1IMR(const uint8_t* pSrc1, int src1Step, const uint8_t* pSrc2, int src2Step,
                                      const uint8_t* pMask, int maskStep, float* pSrcDst, int srcDstStep,
                                      KelSize roiSize) {
-  return kel::accumulate(kel::addProduct, {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize, kel::Rows(pSrc1, src1Step),
-                         kel::Rows(pSrc2, src2Step));
+  return kel::analysis::accumulate(kel::analysis::addProduct, {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize,
+                                   kel::Rows(pSrc1, src1Step), kel::Rows(pSrc2, src2Step));
 }
 KelResult keliAddProduct_16u32f_C1IR(const uint16_t* pSrc1, int src1Step, const uint16_t* pSrc2, int src2Step,
                                      float* pSrcDst, int srcDstStep, KelSize roiSize) {
-  return kel::accumulate(kel::addProduct, {pSrcDst, srcDstStep}, roiSize, kel::Rows(pSrc1, src1Step),
-                         kel::Rows(pSrc2, src2Step));
+  return kel::analysis::accumulate(kel::analysis::addProduct, {pSrcDst, srcDstStep}, roiSize,
+                                   kel::Rows(pSrc1, src1Step), kel::Rows(pSrc2, src2Step));
 }
 KelResult keliAddProduct_16u32f_C1IMR(const uint16_t* pSrc1, int src1Step, const uint16_t* pSrc2, int src2Step,
                                       const uint8_t* pMask, int maskStep, float* pSrcDst, int srcDstStep,
                                       KelSize roiSize) {
-  return kel::accumulate(kel::addProduct, {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize, kel::Rows(pSrc1, src1Step),
-                         kel::Rows(pSrc2, src2Step));
+  return kel::analysis::accumulate(kel::analysis::addProduct, {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize,
+                                   kel::Rows(pSrc1, src1Step), kel::Rows(pSrc2, src2Step));
 }
 KelResult keliAddProduct_32f_C1IR(const float* pSrc1, int src1Step, const float* pSrc2, int src2Step, float* pSrcDst,
                                   int srcDstStep, KelSize roiSize) {
-  return kel::accumulate(kel::addProduct, {pSrcDst, srcDstStep}, roiSize, kel::Rows(pSrc1, src1Step),
-                         kel::Rows(pSrc2, src2Step));
+  return kel::analysis::accumulate(kel::analysis::addProduct, {pSrcDst, srcDstStep}, roiSize,
+                                   kel::Rows(pSrc1, src1Step), kel::Rows(pSrc2, src2Step));
 }
 KelResult keliAddProduct_32f_C1IMR(const float* pSrc1, int src1Step, const float* pSrc2, int src2Step,
                                    const uint8_t* pMask, int maskStep, float* pSrcDst, int srcDstStep,
                                    KelSize roiSize) {
-  return kel::accumulate(kel::addProduct, {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize, kel::Rows(pSrc1, src1Step),
-                         kel::Rows(pSrc2, src2Step));
+  return kel::analysis::accumulate(kel::analysis::addProduct, {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize,
+                                   kel::Rows(pSrc1, src1Step), kel::Rows(pSrc2, src2Step));
 }
 KelResult keliAddWeighted_8u32f_C1IR(const uint8_t* pSrc, int srcStep, float* pSrcDst, int srcDstStep, KelSize roiSize,
                                      float alpha) {
-  return kel::accumulate(kel::approach(alpha), {pSrcDst, srcDstStep}, roiSize, kel::Rows(pSrc, srcStep));
+  return kel::analysis::accumulate(kel::analysis::approach(alpha), {pSrcDst, srcDstStep}, roiSize,
+                                   kel::Rows(pSrc, srcStep));
 }
 KelResult keliAddWeighted_8u32f_C1IMR(const uint8_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
                                       float* pSrcDst, int srcDstStep, KelSize roiSize, float alpha) {
-  return kel::accumulate(kel::approach(alpha), {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize,
-                         kel::Rows(pSrc, srcStep));
+  return kel::analysis::accumulate(kel::analysis::approach(alpha), {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize,
+                                   kel::Rows(pSrc, srcStep));
 }
 KelResult keliAddWeighted_16u32f_C1IR(const uint16_t* pSrc, int srcStep, float* pSrcDst, int srcDstStep,
                                       KelSize roiSize, float alpha) {
-  return kel::accumulate(kel::approach(alpha), {pSrcDst, srcDstStep}, roiSize, kel::Rows(pSrc, srcStep));
+  return kel::analysis::accumulate(kel::analysis::approach(alpha), {pSrcDst, srcDstStep}, roiSize,
+                                   kel::Rows(pSrc, srcStep));
 }
 KelResult keliAddWeighted_16u32f_C1IMR(const uint16_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
                                        float* pSrcDst, int srcDstStep, KelSize roiSize, float alpha) {
-  return kel::accumulate(kel::approach(alpha), {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize,
-                         kel::Rows(pSrc, srcStep));
+  return kel::analysis::accumulate(kel::analysis::approach(alpha), {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize,
+                                   kel::Rows(pSrc, srcStep));
 }
 KelResult keliAddWeighted_32f_C1IR(const float* pSrc, int srcStep, float* pSrcDst, int srcDstStep, KelSize roiSize,
                                    float alpha) {
-  return kel::accumulate(kel::approach(alpha), {pSrcDst, srcDstStep}, roiSize, kel::Rows(pSrc, srcStep));
+  return kel::analysis::accumulate(kel::analysis::approach(alpha), {pSrcDst, srcDstStep}, roiSize,
+                                   kel::Rows(pSrc, srcStep));
 }
 KelResult keliAddWeighted_32f_C1IMR(const float* pSrc, int srcStep, const uint8_t* pMask, int maskStep, float* pSrcDst,
                                     int srcDstStep, KelSize roiSize, float alpha) {
-  return kel::accumulate(kel::approach(alpha), {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize,
-                         kel::Rows(pSrc, srcStep));
+  return kel::analysis::accumulate(kel::analysis::approach(alpha), {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize,
+                                   kel::Rows(pSrc, srcStep));
 }
 KelResult keliAddWeighted_32f_C1R(const float* pSrc1, int src1Step, const float* pSrc2, int src2Step, float* pDst,
                                   int dstStep, KelSize roiSize, float alpha) {
-  return kel::weightedSum({pSrc1, src1Step}, {pSrc2, src2Step}, {pDst, dstStep}, roiSize, alpha);
+  return kel::analysis::weightedSum({pSrc1, src1Step}, {pSrc2, src2Step}, {pDst, dstStep}, roiSize, alpha);
 }

@@ -7,7 +7,7 @@
 #include "core/rows.h"
 #include "kelcv/analysis.h"
 
-namespace kel {
+namespace kel::analysis {
 
 // The sum of a rectangle is I(0) - I(1) - I(2) + I(3), I being the integral image at corner 0 to 3. Corner 3
 // is the one that the caller gave, corner 0 lies opposite.
@@ -33,7 +33,7 @@ struct __attribute__((packed)) HaarOffsets {
 
 static_assert(sizeof(KelHaarRect<float>) == 36 && sizeof(KelHaarWeakClassifier<float>) == 32);
 
-}  // namespace kel
+}  // namespace kel::analysis
 
 struct __attribute__((packed)) KelHaarClassifier {
   int32_t count, rectCount;
@@ -45,9 +45,9 @@ struct __attribute__((packed)) KelHaarClassifier {
   void* offsets;  // HaarOffsets for each rectangle
   uint8_t unused[24];
 
-  template <class W> kel::KelHaarWeakClassifier<W>* begin() const {
-    return static_cast<kel::KelHaarWeakClassifier<W>*>(classifiers);
+  template <class W> kel::analysis::KelHaarWeakClassifier<W>* begin() const {
+    return static_cast<kel::analysis::KelHaarWeakClassifier<W>*>(classifiers);
   }
-  template <class W> kel::KelHaarWeakClassifier<W>* end() const { return begin<W>() + count; }
+  template <class W> kel::analysis::KelHaarWeakClassifier<W>* end() const { return begin<W>() + count; }
 };
 static_assert(sizeof(KelHaarClassifier) == 64);

@@ -2,7 +2,7 @@
 #include "core/check.h"
 #include "kelcv/analysis.h"
 
-namespace kel {
+namespace kel::analysis {
 namespace {
 
 template <class T>
@@ -24,17 +24,17 @@ KelResult updateMotionHistory(Rows<const T> silhouette, Rows<float> history, Kel
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::analysis
 
 KelResult keliUpdateMotionHistory_8u32f_C1IR(const uint8_t* pSil, int silStep, float* pMHI, int mhiStep,
                                              KelSize roiSize, float timestamp, float duration) {
-  return kel::updateMotionHistory<uint8_t>({pSil, silStep}, {pMHI, mhiStep}, roiSize, timestamp, duration);
+  return kel::analysis::updateMotionHistory<uint8_t>({pSil, silStep}, {pMHI, mhiStep}, roiSize, timestamp, duration);
 }
 KelResult keliUpdateMotionHistory_16u32f_C1IR(const uint16_t* pSil, int silStep, float* pMHI, int mhiStep,
                                               KelSize roiSize, float timestamp, float duration) {
-  return kel::updateMotionHistory<uint16_t>({pSil, silStep}, {pMHI, mhiStep}, roiSize, timestamp, duration);
+  return kel::analysis::updateMotionHistory<uint16_t>({pSil, silStep}, {pMHI, mhiStep}, roiSize, timestamp, duration);
 }
 KelResult keliUpdateMotionHistory_32f_C1IR(const float* pSil, int silStep, float* pMHI, int mhiStep, KelSize roiSize,
                                            float timestamp, float duration) {
-  return kel::updateMotionHistory<float>({pSil, silStep}, {pMHI, mhiStep}, roiSize, timestamp, duration);
+  return kel::analysis::updateMotionHistory<float>({pSil, silStep}, {pMHI, mhiStep}, roiSize, timestamp, duration);
 }

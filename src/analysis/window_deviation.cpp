@@ -11,7 +11,7 @@
 #include "core/square_root.h"
 #include "kelcv/analysis.h"
 
-namespace kel {
+namespace kel::analysis {
 namespace {
 
 // Where the four corners of a window lie, relative to its pixel, and how many pixels it holds. The sum of
@@ -160,38 +160,42 @@ template <class Precision> auto scaledRoot(int scaleFactor) {
 }
 
 }  // namespace
-}  // namespace kel
-
-using namespace kel;
+}  // namespace kel::analysis
 
 KelResult keliRectStdDev_32f_C1R(const float* pSum, int sumStep, const double* pSqr, int sqrStep, float* pDst,
                                  int dstStep, KelSize roiSize, KelRect rect) {
-  return windowDeviations<float, double, float>({pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep}, roiSize, rect,
-                                                Window::straight(rect), straight, root);
+  return kel::analysis::windowDeviations<float, double, float>({pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep},
+                                                               roiSize, rect, kel::analysis::Window::straight(rect),
+                                                               straight, root);
 }
 KelResult keliRectStdDev_32s32f_C1R(const int32_t* pSum, int sumStep, const double* pSqr, int sqrStep, float* pDst,
                                     int dstStep, KelSize roiSize, KelRect rect) {
-  return windowDeviations<int32_t, double, float>({pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep}, roiSize, rect,
-                                                  Window::straight(rect), straight, root);
+  return kel::analysis::windowDeviations<int32_t, double, float>({pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep},
+                                                                 roiSize, rect, kel::analysis::Window::straight(rect),
+                                                                 straight, root);
 }
 KelResult keliRectStdDev_32s_C1RSfs(const int32_t* pSum, int sumStep, const int32_t* pSqr, int sqrStep, int32_t* pDst,
                                     int dstStep, KelSize roiSize, KelRect rect, int scaleFactor) {
-  return windowDeviations<int32_t, int32_t, int32_t>({pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep}, roiSize, rect,
-                                                     Window::straight(rect), straight, scaledRoot<double>(scaleFactor));
+  return kel::analysis::windowDeviations<int32_t, int32_t, int32_t>(
+      {pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep}, roiSize, rect, kel::analysis::Window::straight(rect), straight,
+      kel::analysis::scaledRoot<double>(scaleFactor));
 }
 
 KelResult keliTiltedRectStdDev_32f_C1R(const float* pSum, int sumStep, const double* pSqr, int sqrStep, float* pDst,
                                        int dstStep, KelSize roiSize, KelRect rect) {
-  return windowDeviations<float, double, float>({pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep}, roiSize, rect,
-                                                Window::tilted(rect), tilted, root);
+  return kel::analysis::windowDeviations<float, double, float>({pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep},
+                                                               roiSize, rect, kel::analysis::Window::tilted(rect),
+                                                               tilted, root);
 }
 KelResult keliTiltedRectStdDev_32s32f_C1R(const int32_t* pSum, int sumStep, const double* pSqr, int sqrStep,
                                           float* pDst, int dstStep, KelSize roiSize, KelRect rect) {
-  return windowDeviations<int32_t, double, float>({pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep}, roiSize, rect,
-                                                  Window::tilted(rect), tilted, root);
+  return kel::analysis::windowDeviations<int32_t, double, float>({pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep},
+                                                                 roiSize, rect, kel::analysis::Window::tilted(rect),
+                                                                 tilted, root);
 }
 KelResult keliTiltedRectStdDev_32s_C1RSfs(const int32_t* pSum, int sumStep, const int32_t* pSqr, int sqrStep,
                                           int32_t* pDst, int dstStep, KelSize roiSize, KelRect rect, int scaleFactor) {
-  return windowDeviations<int32_t, int32_t, int32_t>({pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep}, roiSize, rect,
-                                                     Window::tilted(rect), tilted, scaledRoot<float>(scaleFactor));
+  return kel::analysis::windowDeviations<int32_t, int32_t, int32_t>(
+      {pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep}, roiSize, rect, kel::analysis::Window::tilted(rect), tilted,
+      kel::analysis::scaledRoot<float>(scaleFactor));
 }

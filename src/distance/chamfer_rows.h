@@ -16,7 +16,7 @@
 #include "core/simd.h"
 #include "distance/row_distances.h"
 
-namespace kel {
+namespace kel::distance {
 
 // One more step. That of floats may become infinite: they always meet a finite one in `nearer`.
 inline Bytes further(Bytes distance, Bytes step) { return addSaturated(distance, step); }
@@ -176,4 +176,4 @@ template <class D, int Reach> class ChamferRows {
   V wideSteps_[Reach + 1];
 };
 
-}  // namespace kel
+}  // namespace kel::distance

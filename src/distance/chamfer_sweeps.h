@@ -10,7 +10,7 @@
 
 #include "distance/chamfer_rows.h"
 
-namespace kel {
+namespace kel::distance {
 
 // T is wide enough for any sum of a few steps.
 template <class T> struct ChamferSteps { T straight, diagonal, knight; };
@@ -120,4 +120,4 @@ template <class D> class ChamferSweeps {
   std::array<const char*, 4> corners_;
 };
 
-}  // namespace kel
+}  // namespace kel::distance

@@ -2,7 +2,7 @@
 
 #include "kelcv/distance.h"
 
-namespace kel {
+namespace kel::distance {
 namespace {
 
 // A straight step, a diagonal one and, for 5x5, one of a knight, by norm. The Euclidean ones keep the largest
@@ -23,13 +23,13 @@ KelResult getWeights(int kernelSize, KelNormKind norm, T* pWeights, const Weight
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::distance
 
 KelResult keliGetDistanceTransformMask_32f(int kernelSize, KelNormKind norm, float* pWeights) {
-  return kel::getWeights(kernelSize, norm, pWeights, kel::floats3x3, kel::floats5x5);
+  return kel::distance::getWeights(kernelSize, norm, pWeights, kel::distance::floats3x3, kel::distance::floats5x5);
 }
 KelResult keliGetDistanceTransformMask_32s(int kernelSize, KelNormKind norm, int* pWeights) {
-  return kel::getWeights(kernelSize, norm, pWeights, kel::integers3x3, kel::integers5x5);
+  return kel::distance::getWeights(kernelSize, norm, pWeights, kel::distance::integers3x3, kel::distance::integers5x5);
 }
 KelResult keliGetDistanceTransformMask(int maskCode, float* pWeights) {
   const int norm = maskCode % 10;

@@ -14,7 +14,7 @@
 #include "core/square_root.h"
 #include "kelcv/distance.h"
 
-namespace kel {
+namespace kel::distance {
 namespace {
 
 class EuclideanDistances {
@@ -168,7 +168,7 @@ class EuclideanDistances {
 };
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::distance
 
 KelResult keliTrueDistanceTransformGetBufferSize_8u32f_C1R(KelSize roiSize, int* pBufferSize) {
   if (!pBufferSize) return kelErrNullPtr;
@@ -184,6 +184,6 @@ KelResult keliTrueDistanceTransform_8u32f_C1R(const uint8_t* pSrc, int srcStep, 
   const kel::Rows<float> dst(pDst, dstStep);
   if (!src || !dst || !pBuffer) return kelErrNullPtr;
   if (const KelResult failed = kel::checkImages(roiSize.width, roiSize.height, src, dst)) return failed;
-  kel::EuclideanDistances(src, dst, roiSize, pBuffer).run();
+  kel::distance::EuclideanDistances(src, dst, roiSize, pBuffer).run();
   return kelOk;
 }

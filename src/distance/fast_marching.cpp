@@ -12,7 +12,7 @@
 #include "core/square_root.h"
 #include "kelcv/distance.h"
 
-namespace kel {
+namespace kel::distance {
 namespace {
 
 // The times of a pixel that the front has yet to reach, and of a neighbour outside the image. Both are later than any
@@ -155,7 +155,7 @@ template <bool Signed> class FastMarching {
 };
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::distance
 
 KelResult keliFastMarchingGetBufferSize_8u32f_C1R(KelSize roiSize, int* pBufferSize) {
   if (!pBufferSize) return kelErrNullPtr;
@@ -172,9 +172,9 @@ KelResult keliFastMarching_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pD
   if (const KelResult failed = kel::checkImages(roiSize.width, roiSize.height, src, dst)) return failed;
   if (radius < 0) return kelErrBadArg;
   if (radius == 0) {
-    kel::FastMarching<false>(src, dst, roiSize, 0, pBuffer).run();
+    kel::distance::FastMarching<false>(src, dst, roiSize, 0, pBuffer).run();
   } else {
-    kel::FastMarching<true>(src, dst, roiSize, radius + 1e-5f, pBuffer).run();
+    kel::distance::FastMarching<true>(src, dst, roiSize, radius + 1e-5f, pBuffer).run();
   }
   return kelOk;
 }

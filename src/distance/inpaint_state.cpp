@@ -10,7 +10,7 @@
 #include "core/scratch.h"
 #include "kelcv/morphology.h"
 
-namespace kel {
+namespace kel::distance {
 namespace {
 
 // The pixels that the mask marks, and the rectangle around them.
@@ -177,7 +177,7 @@ KelResult initialise(KelInpaintState** ppState, Rows<const float> distances, Row
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::distance
 
 KelResult keliInpaintGetSize(const uint8_t* pMask, int maskStep, KelSize roiSize, float radius, KelInpaintMethod method,
                              int channels, int* pStateSize, int* pBufferSize) {
@@ -186,20 +186,21 @@ KelResult keliInpaintGetSize(const uint8_t* pMask, int maskStep, KelSize roiSize
   if (mask.isShorterThan(roiSize.width)) return kelErrStep;  // here, unlike elsewhere, before the size
   if (kel::isEmpty(roiSize)) return kelErrSize;
   if (!pStateSize || !pBufferSize) return kelErrNullPtr;
-  if (!(radius >= 1) || !kel::isKnownMethod(method)) return kelErrBadArg;
+  if (!(radius >= 1) || !kel::distance::isKnownMethod(method)) return kelErrBadArg;
   if (channels != 1 && channels != 3) return kelErrNumChannels;
-  return kel::measure(kel::findMissing(mask, roiSize), roiSize, radius, method, channels, pStateSize, pBufferSize);
+  return kel::distance::measure(kel::distance::findMissing(mask, roiSize), roiSize, radius, method, channels,
+                                pStateSize, pBufferSize);
 }
 
 KelResult keliInpaintInit_8u_C1R(KelInpaintState** ppState, const float* pDist, int distStep, const uint8_t* pMask,
                                  int maskStep, KelSize roiSize, float radius, KelInpaintMethod method,
                                  uint8_t* pStateMemory, uint8_t* pBuffer) {
-  return kel::initialise(ppState, {pDist, distStep}, {pMask, maskStep}, roiSize, radius, method, 1, pStateMemory,
-                         pBuffer);
+  return kel::distance::initialise(ppState, {pDist, distStep}, {pMask, maskStep}, roiSize, radius, method, 1,
+                                   pStateMemory, pBuffer);
 }
 KelResult keliInpaintInit_8u_C3R(KelInpaintState** ppState, const float* pDist, int distStep, const uint8_t* pMask,
                                  int maskStep, KelSize roiSize, float radius, KelInpaintMethod method,
                                  uint8_t* pStateMemory, uint8_t* pBuffer) {
-  return kel::initialise(ppState, {pDist, distStep}, {pMask, maskStep}, roiSize, radius, method, 3, pStateMemory,
-                         pBuffer);
+  return kel::distance::initialise(ppState, {pDist, distStep}, {pMask, maskStep}, roiSize, radius, method, 3,
+                                   pStateMemory, pBuffer);
 }

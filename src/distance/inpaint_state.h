@@ -4,7 +4,7 @@
 #include "core/rows.h"
 #include "kelcv/distance.h"
 
-namespace kel {
+namespace kel::distance {
 
 struct Neighbour {
   int32_t dx, dy;
@@ -23,7 +23,7 @@ enum : uint8_t {
   kMissing  // a pixel that the mask marks
 };
 
-}  // namespace kel
+}  // namespace kel::distance
 
 struct __attribute__((packed)) KelInpaintState {
   KelSize image;
@@ -34,14 +34,14 @@ struct __attribute__((packed)) KelInpaintState {
   int32_t reach;  // how many pixels the radius spans
 
   int32_t neighbourCount;
-  kel::Neighbour* neighbours;
+  kel::distance::Neighbour* neighbours;
 
   int32_t missingCount;
   uint64_t* order;  // the missing pixels: places in the planes in the lower half, sorted by the upper
 
   // One element for each pixel of the box, row after row without gaps.
-  uint8_t* kinds;            // kFar, kNear or kMissing
-  float* distances;          // to the known pixels
-  uint8_t* pending;          // not 0: not filled yet
-  kel::Gradient* gradients;  // of the known and filled pixels, for each channel
+  uint8_t* kinds;                      // kFar, kNear or kMissing
+  float* distances;                    // to the known pixels
+  uint8_t* pending;                    // not 0: not filled yet
+  kel::distance::Gradient* gradients;  // of the known and filled pixels, for each channel
 };

@@ -7,7 +7,7 @@
 #include "core/rows.h"
 #include "core/simd.h"
 
-namespace kel {
+namespace kel::distance {
 
 // The largest distance, which also means that there is no way.
 template <class D> inline constexpr D kFarthest = std::numeric_limits<D>::max();
@@ -93,4 +93,4 @@ template <> class RowDistances<float> {
   }
 };
 
-}  // namespace kel
+}  // namespace kel::distance

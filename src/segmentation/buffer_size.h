@@ -2,7 +2,7 @@
 
 #include "core/rows.h"
 
-namespace kel {
+namespace kel::segmentation {
 
 // Answers a size query with what `bytes` says about a region. Sizes of fills and labels are unsigned and go up to
 // UINT32_MAX: from 2 GiB on the int that is written is negative.
@@ -15,4 +15,4 @@ inline KelResult answerSize(KelSize size, int64_t (*bytes)(KelSize), int32_t* pS
   return kelOk;
 }
 
-}  // namespace kel
+}  // namespace kel::segmentation

@@ -5,7 +5,7 @@
 
 #include "core/rows.h"
 
-namespace kel {
+namespace kel::statistics {
 
 // When a mask's step is looked at: with the images' steps, or after these were found to be whole
 // elements. It decides between two error codes where a call has both faults.
@@ -52,4 +52,4 @@ template <class T, int Channels, bool Masked> struct Region {
   }
 };
 
-}  // namespace kel
+}  // namespace kel::statistics

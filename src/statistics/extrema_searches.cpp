@@ -2,7 +2,7 @@
 
 #include "statistics/extreme.h"
 
-namespace kel {
+namespace kel::statistics {
 namespace {
 
 // Each row is read three times while it is in the cache, and once from memory.
@@ -114,4 +114,4 @@ uint32_t BlockFindValueIndex_32f(const float* pBlock, const float* pValue) {
   return uint32_t(FindValueIndex<int32_t, 1>(Gather<int32_t, 1>(1), bits(pBlock), INT64_MAX, *bits(pValue)));
 }
 
-}  // namespace kel
+}  // namespace kel::statistics

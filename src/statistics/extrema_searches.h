@@ -3,7 +3,7 @@
 
 #include "kelcv/types.h"
 
-namespace kel {
+namespace kel::statistics {
 
 // The extremes of each of three channels in one pass, and where they stand first: every output points to three values.
 KelResult MinMax_8u_C3CR(const uint8_t* pSrc, int srcStep, KelSize roiSize, uint8_t* pMin, uint8_t* pMax);
@@ -31,4 +31,4 @@ KelResult MaxIndxVector_32f(const float* pSrc, int len, float* pMax, uint32_t* p
 // The first place that has the very bits of *pValue, which must be there: it tells 0 from -0 and finds a NaN.
 uint32_t BlockFindValueIndex_32f(const float* pBlock, const float* pValue);
 
-}  // namespace kel
+}  // namespace kel::statistics

@@ -8,7 +8,7 @@
 
 #include "statistics/pixel_vectors.h"
 
-namespace kel {
+namespace kel::statistics {
 
 // Follows the smallest or the largest value, and the first row that holds it.
 template <class T, bool Largest> class Extreme {
@@ -51,4 +51,4 @@ int64_t FindValueIndex(const Gather<T, Channels>& gather, const Anywhere<const T
   return x;
 }
 
-}  // namespace kel
+}  // namespace kel::statistics

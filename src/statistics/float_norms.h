@@ -8,7 +8,7 @@
 
 #include "statistics/pixel_vectors.h"
 
-namespace kel {
+namespace kel::statistics {
 
 enum class NormOf { image, difference, relative };
 
@@ -269,4 +269,4 @@ template <NormOf Of, int Channels> Measures<double> measureL2(const NormInput<ui
   return {first.total(), second.total()};
 }
 
-}  // namespace kel
+}  // namespace kel::statistics

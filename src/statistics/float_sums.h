@@ -10,7 +10,7 @@
 #include "statistics/check.h"
 #include "statistics/pixel_vectors.h"
 
-namespace kel {
+namespace kel::statistics {
 
 // The values of a row minus `centre`, and 0 for each pixel that the mask does not select.
 template <int Channels, bool Masked> class FloatRow {
@@ -89,4 +89,4 @@ template <int RowsAtOnce, int Pixels, int Channels, bool Masked, class Sums>
   return count;
 }
 
-}  // namespace kel
+}  // namespace kel::statistics

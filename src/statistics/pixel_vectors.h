@@ -6,7 +6,7 @@
 
 #include "core/channels.h"
 
-namespace kel {
+namespace kel::statistics {
 
 // All bits of a lane where the mask byte of pixel x, x + 1, ... is zero, none where it is not.
 template <class T> Bytes ignoredLanes(const uint8_t* mask, int64_t x) {
@@ -57,4 +57,4 @@ template <class T, int Channels, bool Masked, class Use, class... Row>
   use(ignoredLanes<T>(rest, 0), gatherRest(rows)...);
 }
 
-}  // namespace kel
+}  // namespace kel::statistics

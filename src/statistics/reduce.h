@@ -8,7 +8,7 @@
 
 #include "statistics/pixel_vectors.h"
 
-namespace kel {
+namespace kel::statistics {
 
 template <class T> struct Totals {
   int64_t count, sum, squares;
@@ -109,4 +109,4 @@ template <class T, int Channels, bool Masked>
   return {differences.totals(), seconds.totals()};
 }
 
-}  // namespace kel
+}  // namespace kel::statistics

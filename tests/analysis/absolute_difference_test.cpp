@@ -3,7 +3,7 @@
 #include "kelcv/analysis.h"
 #include "support/image.h"
 
-namespace kel {
+namespace kel::analysis {
 namespace {
 
 using test::Image;
@@ -101,4 +101,4 @@ TEST(AbsoluteDifference, ChecksInOrder) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::analysis

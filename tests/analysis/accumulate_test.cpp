@@ -1,7 +1,7 @@
 #include "kelcv/analysis.h"
 #include "support/image.h"
 
-namespace kel {
+namespace kel::analysis {
 namespace {
 
 using test::Image;
@@ -153,4 +153,4 @@ TEST(Accumulate, ChecksInOrder) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::analysis

@@ -4,7 +4,7 @@
 #include "kelcv/analysis.h"
 #include "support/image.h"
 
-namespace kel {
+namespace kel::analysis {
 namespace {
 
 using test::Buffer;
@@ -539,4 +539,4 @@ TEST(BackgroundModel, SizesAndChecks) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::analysis

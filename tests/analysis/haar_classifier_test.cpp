@@ -4,7 +4,7 @@
 #include "kelcv.h"
 #include "support/image.h"
 
-namespace kel {
+namespace kel::analysis {
 namespace {
 
 using test::Image;
@@ -324,4 +324,4 @@ TEST(HaarClassifier, SizesAndArguments) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::analysis

@@ -3,7 +3,7 @@
 #include "kelcv.h"
 #include "support/image.h"
 
-namespace kel {
+namespace kel::analysis {
 namespace {
 
 using test::Image;
@@ -297,4 +297,4 @@ TEST(WindowDeviation, IntegersAreRoundedExactly) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::analysis

@@ -1,7 +1,7 @@
 #include "kelcv/analysis.h"
 #include "support/image.h"
 
-namespace kel {
+namespace kel::analysis {
 namespace {
 
 using test::Image;
@@ -50,4 +50,4 @@ TEST(MotionHistory, ChecksTheDurationLast) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::analysis

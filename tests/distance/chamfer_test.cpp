@@ -6,7 +6,7 @@
 #include "support/image.h"
 #include "support/traps.h"
 
-namespace kel {
+namespace kel::distance {
 namespace {
 
 using test::Image;
@@ -265,4 +265,4 @@ TEST(Chamfer, ChecksInOrder) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::distance

@@ -4,7 +4,7 @@
 #include "support/image.h"
 #include "support/traps.h"
 
-namespace kel {
+namespace kel::distance {
 namespace {
 
 using test::Image;
@@ -88,4 +88,4 @@ TEST(Euclidean, SizesAndChecks) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::distance

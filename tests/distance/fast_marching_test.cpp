@@ -6,7 +6,7 @@
 #include "support/image.h"
 #include "support/traps.h"
 
-namespace kel {
+namespace kel::distance {
 namespace {
 
 using test::Image;
@@ -151,4 +151,4 @@ TEST(FastMarching, SizesAndChecks) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::distance

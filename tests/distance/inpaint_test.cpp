@@ -6,7 +6,7 @@
 #include "support/image.h"
 #include "support/traps.h"
 
-namespace kel {
+namespace kel::distance {
 namespace {
 
 using test::Image;
@@ -287,4 +287,4 @@ TEST(Inpaint, SizesAndChecks) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::distance

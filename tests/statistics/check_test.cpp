@@ -2,7 +2,7 @@
 #include "kelcv.h"
 #include "support/image.h"
 
-namespace kel {
+namespace kel::statistics {
 namespace {
 
 TEST(Check, FirstFaultDecides) {
@@ -43,4 +43,4 @@ TEST(Check, FirstFaultDecides) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::statistics

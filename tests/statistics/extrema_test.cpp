@@ -5,7 +5,7 @@
 #include "statistics/form.h"
 #include "support/traps.h"
 
-namespace kel {
+namespace kel::statistics {
 namespace {
 
 using test::Form;
@@ -199,4 +199,4 @@ TEST(Extrema, OfRanges) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::statistics

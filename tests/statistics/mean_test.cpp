@@ -4,7 +4,7 @@
 
 #include "statistics/form.h"
 
-namespace kel {
+namespace kel::statistics {
 namespace {
 
 using test::Form;
@@ -284,4 +284,4 @@ TEST(Mean, OfFloats) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::statistics

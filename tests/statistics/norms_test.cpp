@@ -6,7 +6,7 @@
 
 #include "statistics/form.h"
 
-namespace kel {
+namespace kel::statistics {
 namespace {
 
 using test::Image;
@@ -338,4 +338,4 @@ TEST(Norms, LargeImages) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::statistics

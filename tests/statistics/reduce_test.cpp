@@ -5,7 +5,7 @@
 
 #include "support/image.h"
 
-namespace kel {
+namespace kel::statistics {
 namespace {
 
 using test::Image;
@@ -58,4 +58,4 @@ TEST(Reduce, EveryTotalOfEveryForm) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::statistics

@@ -197,17 +197,15 @@ KelResult layerDown(const T* src, int64_t srcStep, Size srcSize, T* dst, int64_t
   const Tap<T>* const taps = takeKernel<T>(memory, record.kernelSize);
 
   // The result may overwrite the source, but not before all of it is read.
-  const int64_t rowSize = size.width * Channels * int64_t(sizeof(T));
+  const int64_t width = size.width * Channels;
   const void *srcEnd = images.source[images.sourceSize.height], *dstEnd = target[size.height];
   const bool apart = srcEnd <= dst || dstEnd <= src;
-  if (!apart) images.target = {memory.take<T>(size.height * size.width * Channels), rowSize};
+  if (!apart) images.target = {memory.take<T>(size.height * width), width * int64_t(sizeof(T))};
   if (double(record.rate) >= 1.99998 && double(record.rate) <= 2.00002)
     reduce<2, Wide, Channels>(images, record, taps, memory);
   else
     reduce<1, Wide, Channels>(images, record, taps, memory);
-  if (!apart) {
-    for (int64_t y = 0; y < size.height; ++y) CopyRowKernel_8u(images.target[y], target[y], rowSize);
-  }
+  if (!apart) copyRows(images.target, target, width, size.height);
   return kelOk;
 }
 

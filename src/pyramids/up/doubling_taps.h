@@ -62,8 +62,9 @@ template <int Count> struct SmallTaps {
   }
   template <class At> Several<Sum> ofRows(At at) const {
     const int bits = 2 * kernel.sumBits;
+    const Shorts half = spread(int16_t(1 << (bits - 1)));
     const auto sums = ofPixels(at);
-    return sums.each([&](int j) { return (sums.v[j] + int16_t(1 << (bits - 1))) >> bits; });
+    return sums.each([&](int j) { return (sums.v[j] + half) >> bits; });
   }
 };
 

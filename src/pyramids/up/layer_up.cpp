@@ -59,9 +59,9 @@ KelResult layerUp(const T* src, int64_t srcStep, Size srcSize, T* dst, int64_t d
 
   // The result may overwrite the source: then that is needed as it was.
   if (source[from.height] > target[0] && target[to.height] > source[0]) {
-    const int64_t rowSize = from.width * Channels * int64_t(sizeof(T));
-    const Rows<T> copy(memory.take<T>(from.width * from.height * Channels), rowSize);
-    for (int64_t y = 0; y < from.height; ++y) CopyRowKernel_8u(source[y], copy[y], rowSize);
+    const int64_t width = from.width * Channels;
+    const Rows<T> copy(memory.take<T>(width * from.height), width * int64_t(sizeof(T)));
+    copyRows(source, copy, width, from.height);
     source = copy;
   }
 

@@ -16,9 +16,11 @@ inline float meanScale(float weights, float one) { return std::abs(weights) > FL
 template <class Tap, bool Wide> class Spread {
  public:
   Spread(int64_t pixel, float rate, const Tap* taps, int half) : taps_(taps), half_(half) {
-    // The rounding of floats is part of the promised bits. From 2^23 on it would take away all fractions.
-    const float rounded = float(pixel) * rate;
-    const double place = rounded < 0x1p23f ? rounded : double(pixel) * double(rate), whole = std::floor(place);
+    // The rounding of floats is part of the promised bits, but from 2^23 on it would take away all fractions. Before
+    // that, at a power of 2, both products are the same, so no place comes too early or too late.
+    const int64_t farPixel = (int64_t(1) << 22) >> ((rate > 2) + (rate > 4) + (rate > 8));
+    const double place = pixel < farPixel ? float(pixel) * rate : double(pixel) * double(rate);
+    const double whole = std::floor(place);
     before_ = int64_t(whole);
     fraction_ = float(place - whole);
   }

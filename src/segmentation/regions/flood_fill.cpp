@@ -8,7 +8,7 @@
 #include "segmentation/buffer_size.h"
 #include "segmentation/regions/region_grower.h"
 
-namespace kel {
+namespace kel::segmentation {
 namespace {
 
 enum Reach { fourNeighbours = 0, eightNeighbours = 1 };
@@ -105,216 +105,220 @@ KelResult fillRange(const Fill<T, Channels>& fill, const T* minDelta, const T* m
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::segmentation
 
 KelResult keliFloodFillGetSize(KelSize roiSize, int* pBufferSize) {
-  return kel::answerSize(roiSize, kel::fillBytes, pBufferSize, UINT32_MAX);
+  return kel::segmentation::answerSize(roiSize, kel::segmentation::fillBytes, pBufferSize, UINT32_MAX);
 }
 KelResult keliFloodFillGetSize_Grad(KelSize roiSize, int* pBufferSize) {
-  return kel::answerSize(roiSize, kel::growthBytes, pBufferSize, UINT32_MAX);
+  return kel::segmentation::answerSize(roiSize, kel::segmentation::growthBytes, pBufferSize, UINT32_MAX);
 }
 
 KelResult keliFloodFill_4Con_8u_C1IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed, uint8_t newVal,
                                      KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::fillEqual<uint8_t, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
-                                    kel::fourNeighbours);
+  return kel::segmentation::fillEqual<uint8_t, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
+                                                  kel::segmentation::fourNeighbours);
 }
 KelResult keliFloodFill_8Con_8u_C1IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed, uint8_t newVal,
                                      KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::fillEqual<uint8_t, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
-                                    kel::eightNeighbours);
+  return kel::segmentation::fillEqual<uint8_t, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
+                                                  kel::segmentation::eightNeighbours);
 }
 KelResult keliFloodFill_4Con_8u_C3IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                      const uint8_t* pNewVal, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::fillEqual<uint8_t, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
-                                    kel::fourNeighbours);
+  return kel::segmentation::fillEqual<uint8_t, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
+                                                  kel::segmentation::fourNeighbours);
 }
 KelResult keliFloodFill_8Con_8u_C3IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                      const uint8_t* pNewVal, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::fillEqual<uint8_t, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
-                                    kel::eightNeighbours);
+  return kel::segmentation::fillEqual<uint8_t, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
+                                                  kel::segmentation::eightNeighbours);
 }
 KelResult keliFloodFill_4Con_16u_C1IR(uint16_t* pImage, int imageStep, KelSize roiSize, KelPoint seed, uint16_t newVal,
                                       KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::fillEqual<uint16_t, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
-                                     kel::fourNeighbours);
+  return kel::segmentation::fillEqual<uint16_t, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
+                                                   kel::segmentation::fourNeighbours);
 }
 KelResult keliFloodFill_8Con_16u_C1IR(uint16_t* pImage, int imageStep, KelSize roiSize, KelPoint seed, uint16_t newVal,
                                       KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::fillEqual<uint16_t, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
-                                     kel::eightNeighbours);
+  return kel::segmentation::fillEqual<uint16_t, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
+                                                   kel::segmentation::eightNeighbours);
 }
 KelResult keliFloodFill_4Con_16u_C3IR(uint16_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                       const uint16_t* pNewVal, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::fillEqual<uint16_t, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
-                                     kel::fourNeighbours);
+  return kel::segmentation::fillEqual<uint16_t, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
+                                                   kel::segmentation::fourNeighbours);
 }
 KelResult keliFloodFill_8Con_16u_C3IR(uint16_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                       const uint16_t* pNewVal, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::fillEqual<uint16_t, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
-                                     kel::eightNeighbours);
+  return kel::segmentation::fillEqual<uint16_t, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
+                                                   kel::segmentation::eightNeighbours);
 }
 KelResult keliFloodFill_4Con_32s_C1IR(int* pImage, int imageStep, KelSize roiSize, KelPoint seed, int newVal,
                                       KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::fillEqual<int, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer}, kel::fourNeighbours);
+  return kel::segmentation::fillEqual<int, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
+                                              kel::segmentation::fourNeighbours);
 }
 KelResult keliFloodFill_8Con_32s_C1IR(int* pImage, int imageStep, KelSize roiSize, KelPoint seed, int newVal,
                                       KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::fillEqual<int, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer}, kel::eightNeighbours);
+  return kel::segmentation::fillEqual<int, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
+                                              kel::segmentation::eightNeighbours);
 }
 KelResult keliFloodFill_4Con_32f_C1IR(float* pImage, int imageStep, KelSize roiSize, KelPoint seed, float newVal,
                                       KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::fillEqual<float, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer}, kel::fourNeighbours);
+  return kel::segmentation::fillEqual<float, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
+                                                kel::segmentation::fourNeighbours);
 }
 KelResult keliFloodFill_8Con_32f_C1IR(float* pImage, int imageStep, KelSize roiSize, KelPoint seed, float newVal,
                                       KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::fillEqual<float, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
-                                  kel::eightNeighbours);
+  return kel::segmentation::fillEqual<float, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
+                                                kel::segmentation::eightNeighbours);
 }
 KelResult keliFloodFill_4Con_32f_C3IR(float* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                       const float* pNewVal, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::fillEqual<float, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer}, kel::fourNeighbours);
+  return kel::segmentation::fillEqual<float, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
+                                                kel::segmentation::fourNeighbours);
 }
 KelResult keliFloodFill_8Con_32f_C3IR(float* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                       const float* pNewVal, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::fillEqual<float, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
-                                  kel::eightNeighbours);
+  return kel::segmentation::fillEqual<float, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
+                                                kel::segmentation::eightNeighbours);
 }
 KelResult keliFloodFill_Grad4Con_8u_C1IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed, uint8_t newVal,
                                          uint8_t minDelta, uint8_t maxDelta, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::fillGradient<uint8_t, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer}, &minDelta,
-                                       &maxDelta, kel::fourNeighbours);
+  return kel::segmentation::fillGradient<uint8_t, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
+                                                     &minDelta, &maxDelta, kel::segmentation::fourNeighbours);
 }
 KelResult keliFloodFill_Grad8Con_8u_C1IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed, uint8_t newVal,
                                          uint8_t minDelta, uint8_t maxDelta, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::fillGradient<uint8_t, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer}, &minDelta,
-                                       &maxDelta, kel::eightNeighbours);
+  return kel::segmentation::fillGradient<uint8_t, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
+                                                     &minDelta, &maxDelta, kel::segmentation::eightNeighbours);
 }
 KelResult keliFloodFill_Grad4Con_8u_C3IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                          const uint8_t* pNewVal, const uint8_t* pMinDelta, const uint8_t* pMaxDelta,
                                          KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::fillGradient<uint8_t, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer}, pMinDelta,
-                                       pMaxDelta, kel::fourNeighbours);
+  return kel::segmentation::fillGradient<uint8_t, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
+                                                     pMinDelta, pMaxDelta, kel::segmentation::fourNeighbours);
 }
 KelResult keliFloodFill_Grad8Con_8u_C3IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                          const uint8_t* pNewVal, const uint8_t* pMinDelta, const uint8_t* pMaxDelta,
                                          KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::fillGradient<uint8_t, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer}, pMinDelta,
-                                       pMaxDelta, kel::eightNeighbours);
+  return kel::segmentation::fillGradient<uint8_t, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
+                                                     pMinDelta, pMaxDelta, kel::segmentation::eightNeighbours);
 }
 KelResult keliFloodFill_Grad4Con_16u_C1IR(uint16_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                           uint16_t newVal, uint16_t minDelta, uint16_t maxDelta, KelFillRegion* pRegion,
                                           uint8_t* pBuffer) {
-  return kel::fillGradient<uint16_t, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer}, &minDelta,
-                                        &maxDelta, kel::fourNeighbours);
+  return kel::segmentation::fillGradient<uint16_t, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
+                                                      &minDelta, &maxDelta, kel::segmentation::fourNeighbours);
 }
 KelResult keliFloodFill_Grad8Con_16u_C1IR(uint16_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                           uint16_t newVal, uint16_t minDelta, uint16_t maxDelta, KelFillRegion* pRegion,
                                           uint8_t* pBuffer) {
-  return kel::fillGradient<uint16_t, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer}, &minDelta,
-                                        &maxDelta, kel::eightNeighbours);
+  return kel::segmentation::fillGradient<uint16_t, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
+                                                      &minDelta, &maxDelta, kel::segmentation::eightNeighbours);
 }
 KelResult keliFloodFill_Grad4Con_16u_C3IR(uint16_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                           const uint16_t* pNewVal, const uint16_t* pMinDelta, const uint16_t* pMaxDelta,
                                           KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::fillGradient<uint16_t, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer}, pMinDelta,
-                                        pMaxDelta, kel::fourNeighbours);
+  return kel::segmentation::fillGradient<uint16_t, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
+                                                      pMinDelta, pMaxDelta, kel::segmentation::fourNeighbours);
 }
 KelResult keliFloodFill_Grad8Con_16u_C3IR(uint16_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                           const uint16_t* pNewVal, const uint16_t* pMinDelta, const uint16_t* pMaxDelta,
                                           KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::fillGradient<uint16_t, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer}, pMinDelta,
-                                        pMaxDelta, kel::eightNeighbours);
+  return kel::segmentation::fillGradient<uint16_t, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
+                                                      pMinDelta, pMaxDelta, kel::segmentation::eightNeighbours);
 }
 KelResult keliFloodFill_Grad4Con_32f_C1IR(float* pImage, int imageStep, KelSize roiSize, KelPoint seed, float newVal,
                                           float minDelta, float maxDelta, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::fillGradient<float, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer}, &minDelta,
-                                     &maxDelta, kel::fourNeighbours);
+  return kel::segmentation::fillGradient<float, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
+                                                   &minDelta, &maxDelta, kel::segmentation::fourNeighbours);
 }
 KelResult keliFloodFill_Grad8Con_32f_C1IR(float* pImage, int imageStep, KelSize roiSize, KelPoint seed, float newVal,
                                           float minDelta, float maxDelta, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::fillGradient<float, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer}, &minDelta,
-                                     &maxDelta, kel::eightNeighbours);
+  return kel::segmentation::fillGradient<float, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
+                                                   &minDelta, &maxDelta, kel::segmentation::eightNeighbours);
 }
 KelResult keliFloodFill_Grad4Con_32f_C3IR(float* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                           const float* pNewVal, const float* pMinDelta, const float* pMaxDelta,
                                           KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::fillGradient<float, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer}, pMinDelta,
-                                     pMaxDelta, kel::fourNeighbours);
+  return kel::segmentation::fillGradient<float, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
+                                                   pMinDelta, pMaxDelta, kel::segmentation::fourNeighbours);
 }
 KelResult keliFloodFill_Grad8Con_32f_C3IR(float* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                           const float* pNewVal, const float* pMinDelta, const float* pMaxDelta,
                                           KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::fillGradient<float, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer}, pMinDelta,
-                                     pMaxDelta, kel::eightNeighbours);
+  return kel::segmentation::fillGradient<float, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
+                                                   pMinDelta, pMaxDelta, kel::segmentation::eightNeighbours);
 }
 KelResult keliFloodFill_Range4Con_8u_C1IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                           uint8_t newVal, uint8_t minDelta, uint8_t maxDelta, KelFillRegion* pRegion,
                                           uint8_t* pBuffer) {
-  return kel::fillRange<uint8_t, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer}, &minDelta,
-                                    &maxDelta, kel::fourNeighbours);
+  return kel::segmentation::fillRange<uint8_t, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
+                                                  &minDelta, &maxDelta, kel::segmentation::fourNeighbours);
 }
 KelResult keliFloodFill_Range8Con_8u_C1IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                           uint8_t newVal, uint8_t minDelta, uint8_t maxDelta, KelFillRegion* pRegion,
                                           uint8_t* pBuffer) {
-  return kel::fillRange<uint8_t, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer}, &minDelta,
-                                    &maxDelta, kel::eightNeighbours, true);
+  return kel::segmentation::fillRange<uint8_t, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
+                                                  &minDelta, &maxDelta, kel::segmentation::eightNeighbours, true);
 }
 KelResult keliFloodFill_Range4Con_8u_C3IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                           const uint8_t* pNewVal, const uint8_t* pMinDelta, const uint8_t* pMaxDelta,
                                           KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::fillRange<uint8_t, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer}, pMinDelta,
-                                    pMaxDelta, kel::fourNeighbours);
+  return kel::segmentation::fillRange<uint8_t, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
+                                                  pMinDelta, pMaxDelta, kel::segmentation::fourNeighbours);
 }
 KelResult keliFloodFill_Range8Con_8u_C3IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                           const uint8_t* pNewVal, const uint8_t* pMinDelta, const uint8_t* pMaxDelta,
                                           KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::fillRange<uint8_t, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer}, pMinDelta,
-                                    pMaxDelta, kel::eightNeighbours);
+  return kel::segmentation::fillRange<uint8_t, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
+                                                  pMinDelta, pMaxDelta, kel::segmentation::eightNeighbours);
 }
 KelResult keliFloodFill_Range4Con_16u_C1IR(uint16_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                            uint16_t newVal, uint16_t minDelta, uint16_t maxDelta,
                                            KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::fillRange<uint16_t, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer}, &minDelta,
-                                     &maxDelta, kel::fourNeighbours);
+  return kel::segmentation::fillRange<uint16_t, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
+                                                   &minDelta, &maxDelta, kel::segmentation::fourNeighbours);
 }
 KelResult keliFloodFill_Range8Con_16u_C1IR(uint16_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                            uint16_t newVal, uint16_t minDelta, uint16_t maxDelta,
                                            KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::fillRange<uint16_t, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer}, &minDelta,
-                                     &maxDelta, kel::eightNeighbours);
+  return kel::segmentation::fillRange<uint16_t, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
+                                                   &minDelta, &maxDelta, kel::segmentation::eightNeighbours);
 }
 KelResult keliFloodFill_Range4Con_16u_C3IR(uint16_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                            const uint16_t* pNewVal, const uint16_t* pMinDelta,
                                            const uint16_t* pMaxDelta, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::fillRange<uint16_t, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer}, pMinDelta,
-                                     pMaxDelta, kel::fourNeighbours);
+  return kel::segmentation::fillRange<uint16_t, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
+                                                   pMinDelta, pMaxDelta, kel::segmentation::fourNeighbours);
 }
 KelResult keliFloodFill_Range8Con_16u_C3IR(uint16_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                            const uint16_t* pNewVal, const uint16_t* pMinDelta,
                                            const uint16_t* pMaxDelta, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::fillRange<uint16_t, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer}, pMinDelta,
-                                     pMaxDelta, kel::eightNeighbours);
+  return kel::segmentation::fillRange<uint16_t, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
+                                                   pMinDelta, pMaxDelta, kel::segmentation::eightNeighbours);
 }
 KelResult keliFloodFill_Range4Con_32f_C1IR(float* pImage, int imageStep, KelSize roiSize, KelPoint seed, float newVal,
                                            float minDelta, float maxDelta, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::fillRange<float, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer}, &minDelta, &maxDelta,
-                                  kel::fourNeighbours);
+  return kel::segmentation::fillRange<float, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
+                                                &minDelta, &maxDelta, kel::segmentation::fourNeighbours);
 }
 KelResult keliFloodFill_Range8Con_32f_C1IR(float* pImage, int imageStep, KelSize roiSize, KelPoint seed, float newVal,
                                            float minDelta, float maxDelta, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::fillRange<float, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer}, &minDelta, &maxDelta,
-                                  kel::eightNeighbours);
+  return kel::segmentation::fillRange<float, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
+                                                &minDelta, &maxDelta, kel::segmentation::eightNeighbours);
 }
 KelResult keliFloodFill_Range4Con_32f_C3IR(float* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                            const float* pNewVal, const float* pMinDelta, const float* pMaxDelta,
                                            KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::fillRange<float, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer}, pMinDelta, pMaxDelta,
-                                  kel::fourNeighbours);
+  return kel::segmentation::fillRange<float, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
+                                                pMinDelta, pMaxDelta, kel::segmentation::fourNeighbours);
 }
 KelResult keliFloodFill_Range8Con_32f_C3IR(float* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                            const float* pNewVal, const float* pMinDelta, const float* pMaxDelta,
                                            KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::fillRange<float, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer}, pMinDelta, pMaxDelta,
-                                  kel::eightNeighbours);
+  return kel::segmentation::fillRange<float, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
+                                                pMinDelta, pMaxDelta, kel::segmentation::eightNeighbours);
 }

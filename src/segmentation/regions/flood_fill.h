@@ -6,7 +6,7 @@
 #include "segmentation/regions/interval.h"
 #include "segmentation/regions/runs.h"
 
-namespace kel {
+namespace kel::segmentation {
 
 // Runs wait in the buffer until the rows above and below them are searched: never more at once than half of all pixels,
 // rounded up. For no row has more than (width + 1) / 2 runs. The rows from which others were searched follow one
@@ -69,4 +69,4 @@ Extent fillInterval(Rows<T> image, KelSize size, KelPoint seed, const Interval<T
   return filled.area == withoutThose.area ? withoutThose : filled;
 }
 
-}  // namespace kel
+}  // namespace kel::segmentation

@@ -7,7 +7,7 @@
 #include "core/rows.h"
 #include "core/simd.h"
 
-namespace kel {
+namespace kel::segmentation {
 
 // Both bounds belong to it. A NaN lies in no interval, and none holds a pixel if a bound is NaN.
 template <class T, int Channels> class Interval {
@@ -55,4 +55,4 @@ template <class T, int Channels> class Interval {
 
 template <class T> Interval<T, 1> equalTo(T value) { return {anywhere(&value), anywhere(&value)}; }
 
-}  // namespace kel
+}  // namespace kel::segmentation

@@ -7,7 +7,7 @@
 #include "segmentation/buffer_size.h"
 #include "segmentation/regions/flood_fill.h"
 
-namespace kel {
+namespace kel::segmentation {
 namespace {
 
 template <class T> constexpr T kUnlabelled = std::numeric_limits<T>::max();
@@ -51,25 +51,27 @@ KelResult labelInPlace(Rows<T> markers, KelSize size, int minLabel, int maxLabel
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::segmentation
 
 KelResult keliLabelMarkersGetBufferSize_8u_C1R(KelSize roiSize, int* pBufferSize) {
-  return kel::answerSize(roiSize, kel::fillBytes, pBufferSize, UINT32_MAX);
+  return kel::segmentation::answerSize(roiSize, kel::segmentation::fillBytes, pBufferSize, UINT32_MAX);
 }
 KelResult keliLabelMarkersGetBufferSize_16u_C1R(KelSize roiSize, int* pBufferSize) {
-  return kel::answerSize(roiSize, kel::fillBytes, pBufferSize, UINT32_MAX);
+  return kel::segmentation::answerSize(roiSize, kel::segmentation::fillBytes, pBufferSize, UINT32_MAX);
 }
 KelResult keliLabelMarkersGetBufferSize_8u32s_C1R(KelSize roiSize, int* pBufferSize) {
-  return kel::answerSize(roiSize, kel::fillBytes, pBufferSize, UINT32_MAX);
+  return kel::segmentation::answerSize(roiSize, kel::segmentation::fillBytes, pBufferSize, UINT32_MAX);
 }
 
 KelResult keliLabelMarkers_8u_C1IR(uint8_t* pMarker, int markerStep, KelSize roiSize, int minLabel, int maxLabel,
                                    KelNormKind norm, int* pNumber, uint8_t* pBuffer) {
-  return kel::labelInPlace<uint8_t>({pMarker, markerStep}, roiSize, minLabel, maxLabel, norm, pNumber, pBuffer);
+  return kel::segmentation::labelInPlace<uint8_t>({pMarker, markerStep}, roiSize, minLabel, maxLabel, norm, pNumber,
+                                                  pBuffer);
 }
 KelResult keliLabelMarkers_16u_C1IR(uint16_t* pMarker, int markerStep, KelSize roiSize, int minLabel, int maxLabel,
                                     KelNormKind norm, int* pNumber, uint8_t* pBuffer) {
-  return kel::labelInPlace<uint16_t>({pMarker, markerStep}, roiSize, minLabel, maxLabel, norm, pNumber, pBuffer);
+  return kel::segmentation::labelInPlace<uint16_t>({pMarker, markerStep}, roiSize, minLabel, maxLabel, norm, pNumber,
+                                                   pBuffer);
 }
 KelResult keliLabelMarkers_8u32s_C1R(const uint8_t* pSrc, int srcStep, int* pDst, int dstStep, KelSize roiSize,
                                      int minLabel, int maxLabel, KelNormKind norm, int* pNumber, uint8_t* pBuffer) {
@@ -77,12 +79,12 @@ KelResult keliLabelMarkers_8u32s_C1R(const uint8_t* pSrc, int srcStep, int* pDst
   const kel::Rows<int> labels(pDst, dstStep);
   if (!pNumber || !pBuffer) return kelErrNullPtr;
   if (const KelResult failed = kel::checkImages(roiSize.width, roiSize.height, source, labels)) return failed;
-  if (const KelResult failed = kel::checkLabels<int>(minLabel, maxLabel, norm)) return failed;
+  if (const KelResult failed = kel::segmentation::checkLabels<int>(minLabel, maxLabel, norm)) return failed;
   for (int y = 0; y < roiSize.height; ++y) {
     const auto* markers = source[y];
     auto* row = labels[y];
-    for (int x = 0; x < roiSize.width; ++x) row[x] = markers[x] ? kel::kUnlabelled<int> : 0;
+    for (int x = 0; x < roiSize.width; ++x) row[x] = markers[x] ? kel::segmentation::kUnlabelled<int> : 0;
   }
-  kel::labelRegions(labels, roiSize, minLabel, maxLabel, norm, pNumber, pBuffer);
+  kel::segmentation::labelRegions(labels, roiSize, minLabel, maxLabel, norm, pNumber, pBuffer);
   return kelOk;
 }

@@ -7,7 +7,7 @@
 #include "segmentation/regions/interval.h"
 #include "segmentation/regions/runs.h"
 
-namespace kel {
+namespace kel::segmentation {
 
 // How much a pixel may differ from the neighbour that it is reached from.
 template <class T, int Channels> struct Tolerance {
@@ -115,4 +115,4 @@ template <class T, int Channels, class Joins> class RegionGrower {
   int64_t count_ = 0;
 };
 
-}  // namespace kel
+}  // namespace kel::segmentation

@@ -5,7 +5,7 @@
 
 #include "core/memory.h"
 
-namespace kel {
+namespace kel::segmentation {
 
 struct Run {
   uint32_t row : 30;             // no buffer is large enough for more
@@ -34,4 +34,4 @@ struct Extent {
   KelRect rect() const { return {left, top, right - left + 1, bottom - top + 1}; }
 };
 
-}  // namespace kel
+}  // namespace kel::segmentation

@@ -8,7 +8,7 @@
 #include "core/simd.h"
 #include "kelcv/segmentation.h"
 
-namespace kel {
+namespace kel::segmentation {
 namespace {
 
 template <class T> KelResult boundSegments(Rows<T> labels, KelSize size, T border, KelNormKind norm) {
@@ -41,12 +41,12 @@ template <class T> KelResult boundSegments(Rows<T> labels, KelSize size, T borde
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::segmentation
 
 KelResult keliBoundSegments_8u_C1IR(uint8_t* pMarker, int markerStep, KelSize roiSize, uint8_t val, KelNormKind norm) {
-  return kel::boundSegments<uint8_t>({pMarker, markerStep}, roiSize, val, norm);
+  return kel::segmentation::boundSegments<uint8_t>({pMarker, markerStep}, roiSize, val, norm);
 }
 KelResult keliBoundSegments_16u_C1IR(uint16_t* pMarker, int markerStep, KelSize roiSize, uint16_t val,
                                      KelNormKind norm) {
-  return kel::boundSegments<uint16_t>({pMarker, markerStep}, roiSize, val, norm);
+  return kel::segmentation::boundSegments<uint16_t>({pMarker, markerStep}, roiSize, val, norm);
 }

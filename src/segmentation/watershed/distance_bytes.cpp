@@ -9,7 +9,7 @@
 #include "segmentation/watershed/distance_flood.h"
 #include "segmentation/watershed/watershed.h"
 
-namespace kel {
+namespace kel::segmentation {
 namespace {
 
 using Cost = uint32_t;
@@ -170,4 +170,4 @@ void floodByDistance(Rows<const uint8_t> source, Rows<Label> markers, KelSize si
 template void floodByDistance<uint8_t>(Rows<const uint8_t>, Rows<uint8_t>, KelSize, int, KelSegmentFlags, void*);
 template void floodByDistance<uint16_t>(Rows<const uint8_t>, Rows<uint16_t>, KelSize, int, KelSegmentFlags, void*);
 
-}  // namespace kel
+}  // namespace kel::segmentation

@@ -10,7 +10,7 @@
 #include "segmentation/watershed/distance_flood.h"
 #include "segmentation/watershed/watershed.h"
 
-namespace kel {
+namespace kel::segmentation {
 namespace {
 
 using Cost = int64_t;  // the level is its upper half
@@ -190,4 +190,4 @@ void floodByDistance(Rows<const float> source, Rows<uint16_t> markers, KelSize s
   });
 }
 
-}  // namespace kel
+}  // namespace kel::segmentation

@@ -11,7 +11,7 @@
 #include "core/rows.h"
 #include "core/simd.h"
 
-namespace kel {
+namespace kel::segmentation {
 
 // Where a pixel was reached from. The numbers run anticlockwise from the right:
 //
@@ -144,4 +144,4 @@ void drawBorders(Rows<Label> labels, KelSize size, Label border, bool corners, C
   }
 }
 
-}  // namespace kel
+}  // namespace kel::segmentation

@@ -9,7 +9,7 @@
 #include "segmentation/buffer_size.h"
 #include "segmentation/watershed/level_queues.h"
 
-namespace kel {
+namespace kel::segmentation {
 namespace {
 
 constexpr uint8_t kBarrier = 255;  // also a pixel that waits in a queue
@@ -122,19 +122,19 @@ KelResult segmentGradient(Rows<const uint8_t> source, Rows<uint8_t> markers, Kel
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::segmentation
 
 KelResult keliSegmentGradientGetBufferSize_8u_C1R(KelSize roiSize, int* pBufferSize) {
-  return kel::answerSize(roiSize, kel::gradientBytes, pBufferSize);
+  return kel::segmentation::answerSize(roiSize, kel::segmentation::gradientBytes, pBufferSize);
 }
 KelResult keliSegmentGradientGetBufferSize_8u_C3R(KelSize roiSize, int* pBufferSize) {
-  return kel::answerSize(roiSize, kel::gradientBytes, pBufferSize);
+  return kel::segmentation::answerSize(roiSize, kel::segmentation::gradientBytes, pBufferSize);
 }
 KelResult keliSegmentGradient_8u_C1IR(const uint8_t* pSrc, int srcStep, uint8_t* pMarker, int markerStep,
                                       KelSize roiSize, int norm, int flags, uint8_t* pBuffer) {
-  return kel::segmentGradient<1>({pSrc, srcStep}, {pMarker, markerStep}, roiSize, norm, flags, pBuffer);
+  return kel::segmentation::segmentGradient<1>({pSrc, srcStep}, {pMarker, markerStep}, roiSize, norm, flags, pBuffer);
 }
 KelResult keliSegmentGradient_8u_C3IR(const uint8_t* pSrc, int srcStep, uint8_t* pMarker, int markerStep,
                                       KelSize roiSize, int norm, int flags, uint8_t* pBuffer) {
-  return kel::segmentGradient<3>({pSrc, srcStep}, {pMarker, markerStep}, roiSize, norm, flags, pBuffer);
+  return kel::segmentation::segmentGradient<3>({pSrc, srcStep}, {pMarker, markerStep}, roiSize, norm, flags, pBuffer);
 }

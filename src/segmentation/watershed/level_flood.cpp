@@ -6,7 +6,7 @@
 #include "segmentation/watershed/level_queues.h"
 #include "segmentation/watershed/watershed.h"
 
-namespace kel {
+namespace kel::segmentation {
 namespace {
 
 // The landscape and the markers, side by side in the buffer with a frame that nothing floods and no label comes from.
@@ -112,4 +112,4 @@ void floodByLevel(Rows<const uint8_t> source, Rows<Label> markers, KelSize size,
 template void floodByLevel<uint8_t>(Rows<const uint8_t>, Rows<uint8_t>, KelSize, int, KelSegmentFlags, void*);
 template void floodByLevel<uint16_t>(Rows<const uint8_t>, Rows<uint16_t>, KelSize, int, KelSegmentFlags, void*);
 
-}  // namespace kel
+}  // namespace kel::segmentation

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-namespace kel {
+namespace kel::segmentation {
 
 // Pixels are known by their place in a work image. Its first one is no pixel: its number, 0, ends a queue.
 class LevelQueues {
@@ -41,4 +41,4 @@ class Neighbours {
   int32_t ways_[8];
 };
 
-}  // namespace kel
+}  // namespace kel::segmentation

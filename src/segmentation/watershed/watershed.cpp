@@ -8,7 +8,7 @@
 #include "core/scratch.h"
 #include "segmentation/buffer_size.h"
 
-namespace kel {
+namespace kel::segmentation {
 namespace {
 
 int64_t floatFloodBytes(KelSize size) { return 9 * roundUp(size.width, 4) * size.height + size.height + 66; }
@@ -40,28 +40,30 @@ KelResult segmentWatershed(Rows<const T> source, Rows<Label> markers, KelSize si
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::segmentation
 
 KelResult keliSegmentWatershedGetBufferSize_32f16u_C1R(KelSize roiSize, int* pBufferSize) {
-  return kel::answerSize(roiSize, kel::floatFloodBytes, pBufferSize);
+  return kel::segmentation::answerSize(roiSize, kel::segmentation::floatFloodBytes, pBufferSize);
 }
 KelResult keliSegmentWatershedGetBufferSize_8u16u_C1R(KelSize roiSize, int* pBufferSize) {
-  return kel::answerSize(roiSize, kel::byteFloodBytes<uint16_t>, pBufferSize);
+  return kel::segmentation::answerSize(roiSize, kel::segmentation::byteFloodBytes<uint16_t>, pBufferSize);
 }
 KelResult keliSegmentWatershedGetBufferSize_8u_C1R(KelSize roiSize, int* pBufferSize) {
-  return kel::answerSize(roiSize, kel::byteFloodBytes<uint8_t>, pBufferSize);
+  return kel::segmentation::answerSize(roiSize, kel::segmentation::byteFloodBytes<uint8_t>, pBufferSize);
 }
 
 KelResult keliSegmentWatershed_32f16u_C1IR(const float* pSrc, int srcStep, uint16_t* pMarker, int markerStep,
                                            KelSize roiSize, int norm, int flags, uint8_t* pBuffer) {
-  return kel::segmentWatershed<float, uint16_t>({pSrc, srcStep}, {pMarker, markerStep}, roiSize, norm, flags, pBuffer);
+  return kel::segmentation::segmentWatershed<float, uint16_t>({pSrc, srcStep}, {pMarker, markerStep}, roiSize, norm,
+                                                              flags, pBuffer);
 }
 KelResult keliSegmentWatershed_8u16u_C1IR(const uint8_t* pSrc, int srcStep, uint16_t* pMarker, int markerStep,
                                           KelSize roiSize, int norm, int flags, uint8_t* pBuffer) {
-  return kel::segmentWatershed<uint8_t, uint16_t>({pSrc, srcStep}, {pMarker, markerStep}, roiSize, norm, flags,
-                                                  pBuffer);
+  return kel::segmentation::segmentWatershed<uint8_t, uint16_t>({pSrc, srcStep}, {pMarker, markerStep}, roiSize, norm,
+                                                                flags, pBuffer);
 }
 KelResult keliSegmentWatershed_8u_C1IR(const uint8_t* pSrc, int srcStep, uint8_t* pMarker, int markerStep,
                                        KelSize roiSize, int norm, int flags, uint8_t* pBuffer) {
-  return kel::segmentWatershed<uint8_t, uint8_t>({pSrc, srcStep}, {pMarker, markerStep}, roiSize, norm, flags, pBuffer);
+  return kel::segmentation::segmentWatershed<uint8_t, uint8_t>({pSrc, srcStep}, {pMarker, markerStep}, roiSize, norm,
+                                                               flags, pBuffer);
 }

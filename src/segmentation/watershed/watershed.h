@@ -5,7 +5,7 @@
 #include "core/rows.h"
 #include "kelcv/segmentation.h"
 
-namespace kel {
+namespace kel::segmentation {
 
 // The border between segments, and for floods by level what no label may be.
 template <class Label> inline constexpr Label kBorder = Label(-1);
@@ -23,4 +23,4 @@ void floodByDistance(Rows<const uint8_t> source, Rows<Label> markers, KelSize si
 void floodByDistance(Rows<const float> source, Rows<uint16_t> markers, KelSize size, int norm, KelSegmentFlags flags,
                      void* buffer);
 
-}  // namespace kel
+}  // namespace kel::segmentation

@@ -5,7 +5,7 @@
 #include "segmentation/regions/region.h"
 #include "support/image.h"
 
-namespace kel {
+namespace kel::segmentation {
 namespace {
 
 using test::Buffer;
@@ -24,7 +24,7 @@ template <class T, int Channels> class FillTest {
   template <class Call, class Joins> static void compare(bool eight, bool equal, Call call, Joins joins) {
     std::mt19937 random(1);
     for (int run = 0; run < (test::kSanitized ? 20 : 100); ++run) {
-      // At least eight rows and columns: in smaller images fills of a range may end early.
+      // At least eight rows and columns: the rectangle around a range may be smaller than the region in tiny images.
       const int width = 8 + int(random() % 40), height = 8 + int(random() % 8), step = 1 + int(random() % 3);
       Image<T> image(width, height, Channels, {.gap = int(random() % 3 * sizeof(T)), .shift = run % 3});
       image.fill([&](int, int, int) { return 100 + int(random() % 4 ? 0 : random() % 4) * step; });
@@ -291,4 +291,4 @@ TEST(FloodFill, TellsItsBufferSize) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::segmentation

@@ -2,7 +2,7 @@
 #include "segmentation/regions/region.h"
 #include "support/image.h"
 
-namespace kel {
+namespace kel::segmentation {
 namespace {
 
 using test::Buffer;
@@ -81,4 +81,4 @@ TEST(Labels, RefuseWhatTheyCannotDo) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::segmentation

@@ -2,7 +2,7 @@
 #include "segmentation/regions/region.h"
 #include "support/image.h"
 
-namespace kel {
+namespace kel::segmentation {
 namespace {
 
 using test::Buffer;
@@ -66,4 +66,4 @@ TEST(Speckles, RefuseWhatTheyCannotDo) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::segmentation

@@ -3,7 +3,7 @@
 #include "kelcv/segmentation.h"
 #include "support/image.h"
 
-namespace kel {
+namespace kel::segmentation {
 namespace {
 
 using test::Image;
@@ -85,4 +85,4 @@ TEST(Boundaries, RefuseWhatTheyCannotDo) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::segmentation

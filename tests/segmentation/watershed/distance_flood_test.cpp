@@ -7,7 +7,7 @@
 #include "kelcv/segmentation.h"
 #include "support/image.h"
 
-namespace kel {
+namespace kel::segmentation {
 namespace {
 
 using test::Buffer;
@@ -326,4 +326,4 @@ TEST(DistanceFlood, SweepsBytesLikeItsTwin) {
 TEST(DistanceFlood, SweepsFloatsLikeItsTwin) { compareManyToTwin<float, uint16_t>(); }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::segmentation

@@ -6,7 +6,7 @@
 #include "kelcv/segmentation.h"
 #include "support/image.h"
 
-namespace kel {
+namespace kel::segmentation {
 namespace {
 
 using test::Buffer;
@@ -198,4 +198,4 @@ TEST(LevelFlood, RefusesGradientsItCannotFollow) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::segmentation

@@ -7,7 +7,7 @@
 #include "kelcv/segmentation.h"
 #include "support/image.h"
 
-namespace kel {
+namespace kel::segmentation {
 namespace {
 
 using test::Buffer;
@@ -201,4 +201,4 @@ TEST(Watershed, TellsItsBufferSize) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::segmentation
