@@ -122,13 +122,23 @@ template <class T, class Take> void forStrips(int64_t length, Take take) {
 // Extrema of `count` neighbouring windows of `height` rows each, height >= count: out[j * stride + x] is that of what
 // rows[j] to rows[j + height - 1] hold at x. Each window ends in a block of `height` rows and begins in the one before,
 // or the other way round: both parts grow row by row. That makes three comparisons for each result, however high the
-// windows are. Of equal floats, the last one of the upper part is taken, then the last one of the lower part.
-template <class T, Op op>
+// windows are. Of equal floats, the last one of the upper part is taken, then the last one of the lower part; or, with
+// `lastWins`, the last one of all.
+template <class T, Op op, bool lastWins = false>
 void writeWindowsDown(const Anywhere<T>* const* rows, int64_t height, int64_t count, Anywhere<T>* out, int64_t stride,
                       int64_t length) {
+  // Upper parts wait for the lower ones in a block of their own, unless there are too many: rows of `out` may lie so
+  // far apart that they share a place in the cache.
+  constexpr int strip = 4 * laneCount<T>, most = 256;
+  T block[most * strip];
+  const bool fits = count <= most;
+  Anywhere<T>* const upperParts = fits ? anywhere(block) : out;
+  const int64_t upperStride = fits ? strip : stride;
+
   forStrips<T>(length, [=]<class V, int blocks>(V(&v)[blocks], int64_t x) {
     constexpr int size = sizeof(V) / sizeof(T);
     const auto at = [=](const Anywhere<T>* row, int k) { return load<V>(row + x + k * size); };
+    Anywhere<T>* const upper = upperParts + (fits ? 0 : x);
 
     std::fill_n(v, blocks, V(V{} + kLoser<T, op>));
     for (int64_t j = height - 1; j >= count; --j) {
@@ -137,15 +147,16 @@ void writeWindowsDown(const Anywhere<T>* const* rows, int64_t height, int64_t co
     for (int64_t j = count - 1; j >= 0; --j) {
       for (int k = 0; k < blocks; ++k) {
         v[k] = extremum<op>(at(rows[j], k), v[k]);
-        store(out + j * stride + x + k * size, v[k]);
+        store(upper + j * upperStride + k * size, v[k]);
       }
     }
+    for (int k = 0; k < blocks; ++k) store(out + x + k * size, v[k]);
     std::fill_n(v, blocks, V(V{} + kLoser<T, op>));
     for (int64_t j = 1; j < count; ++j) {
-      Anywhere<T>* const result = out + j * stride;
       for (int k = 0; k < blocks; ++k) {
+        const V above = load<V>(upper + j * upperStride + k * size);
         v[k] = extremum<op>(v[k], at(rows[height + j - 1], k));
-        store(result + x + k * size, extremum<op>(v[k], at(result, k)));
+        store(out + j * stride + x + k * size, lastWins ? extremum<op>(above, v[k]) : extremum<op>(v[k], above));
       }
     }
   });

@@ -11,49 +11,6 @@
 namespace kel {
 namespace {
 
-// The different columns of a mask. Those that select the same rows share their extrema, and one that selects all rows
-// of another and some more builds on that one's.
-struct ColumnPlan {
-  static constexpr int kMost = 64;  // rows, columns and kinds
-
-  int kinds = 0, steps = 0, members = 0;
-  uint64_t added[kMost];  // the rows of each kind that its base does not have; bit j is row j
-  int base[kMost];        // an earlier kind, or -1
-  int kindOf[kMost];      // of each column; -1 if it is empty
-
-  explicit ColumnPlan(const MorphMask& mask) {
-    const int width = int(mask.right - mask.left), height = int(mask.bottom - mask.top);
-    uint64_t columns[kMost] = {}, known[kMost];
-    for (int i = 0; i < width; ++i) {
-      for (int j = 0; j < height; ++j) {
-        const bool isMember = mask.grid[(mask.top + j) * mask.size.width + mask.left + i] != 0;
-        columns[i] |= uint64_t(isMember) << j;
-        members += isMember;
-      }
-      kindOf[i] = -1;
-      steps += columns[i] != 0;
-    }
-    for (int count = 1; count <= height; ++count) {
-      for (int i = 0; i < width; ++i) {
-        if (std::popcount(columns[i]) != count) continue;
-        int k = 0;
-        while (k < kinds && known[k] != columns[i]) ++k;
-        kindOf[i] = k;
-        if (k < kinds) continue;
-        known[kinds] = columns[i];
-        base[kinds] = -1;
-        for (int b = 0; b < kinds; ++b) {
-          if ((known[b] & ~columns[i]) == 0) base[kinds] = b;
-        }
-        added[kinds] = base[kinds] < 0 ? columns[i] : columns[i] & ~known[base[kinds]];
-        steps += 1 + std::popcount(added[kinds]);
-        ++kinds;
-      }
-    }
-  }
-  static bool fits(const MorphMask& mask) { return mask.right - mask.left <= kMost && mask.bottom - mask.top <= kMost; }
-};
-
 template <class T, int Channels, Op op> class Filter {
  public:
   Filter(Rows<const T> source, Rows<T> destination, KelSizeL size, Border border, const T* value, const MorphMask& mask,
@@ -64,32 +21,48 @@ template <class T, int Channels, Op op> class Filter {
         border_(border),
         value_(value),
         mask_(mask),
-        reach_(mask.reach()),
-        extended_((size.width + 2 * reach_.width) * Channels),
+        before_(reach(mask.before(), mask.after())),
+        after_(reach(mask.after(), mask.before())),
+        extended_((before_.width + size.width + after_.width) * Channels),
+        width_(mask.right - mask.left),
+        height_(mask.bottom - mask.top),
+        up_(mask.before().height),
+        start_((before_.width - mask.before().width) * Channels),
         scratch_(buffer) {}
 
   void run() {
     if (mask_.copies()) return copy();
-    const bool isSquare3 = mask_.isRectangle() && mask_.size.width == 3 && mask_.size.height == 3;
-    if (std::is_integral_v<T> || isSquare3) {
-      const bool isLarge = size_.width * Channels >= Square3<T, Channels, op>::shortest && size_.height >= 2;
-      if (isSquare3 && isLarge) return bySquares3();
-      if (mask_.isSolid) return byRectangle();
-      if (ColumnPlan::fits(mask_)) {
-        const ColumnPlan plan(mask_);
-        if (plan.steps < plan.members && plan.kinds <= mask_.size.height) return byColumns(plan);
-      }
+    const bool isRectangle = mask_.isRectangle();
+    if (isRectangle && mask_.size.width == 3 && mask_.size.height == 3 && size_.height >= 2 &&
+        size_.width * Channels >= Square3<T, Channels, op>::shortest) {
+      return bySquares3();
     }
+    const bool hasPlan = mask_.isSolid || mask_.columns.count > 0;
     if constexpr (std::is_floating_point_v<T>) {
-      if (mask_.isRectangle() && mask_.size.height > 1) return byRowsInOrder();
+      // For a few members, finding out whether their order matters takes longer than keeping it.
+      const bool isSmall = width_ * height_ <= 8;
+      if (isRectangle && !(isSmall && height_ == 1)) return byRowsInOrder();
+      if (isSmall || !hasPlan || orderMatters()) return byMembers();
+      return mask_.isSolid ? byRowsInOrder() : byColumns();
+    } else {
+      return mask_.isSolid ? byRectangle() : hasPlan ? byColumns() : byMembers();
     }
-    return byMembers();
   }
 
  private:
   static constexpr int kPixelSize = Channels * int(sizeof(T));
   using Row = Anywhere<T>*;
   using Extremum = ExtremumOfRows<T, op>;
+
+  // How many pixels beyond a side are looked at, given how far members lie there and opposite: what is mirrored on the
+  // opposite side may come from beyond this one.
+  KelSizeL reach(KelSizeL members, KelSizeL opposite) const {
+    const auto farthest = [&](int64_t there, int64_t mirrored, int64_t size) {
+      return std::max<int64_t>({there, border_.kind == kelBorderMirror ? mirrored - (size - 1) : 0, 0});
+    };
+    return {farthest(members.width, opposite.width, size_.width),
+            farthest(members.height, opposite.height, size_.height)};
+  }
 
   void copy() {
     for (int64_t y = 0; y < size_.height; ++y) {
@@ -104,8 +77,32 @@ template <class T, int Channels, Op op> class Filter {
                               size_.height,
                               border_,
                               value_};
-    extendImage<kPixelSize>(image, -reach_.width, y, {size_.width + 2 * reach_.width, 1},
-                            {reinterpret_cast<uint8_t*>(out), 0});
+    extendImage<kPixelSize>(image, -before_.width, y, {extended_ / Channels, 1}, {reinterpret_cast<uint8_t*>(out), 0});
+  }
+
+  // Whether floats could tell that they were not compared from member to member: by a NaN, by what loses against the
+  // neutral value that comes first, and by zeros of both signs, of which the last one is taken. For solid masks, that
+  // one is found in any case.
+  bool orderMatters() const {
+    const int64_t left = border_.left ? before_.width : 0, right = border_.right ? after_.width : 0;
+    const int64_t top = border_.top ? before_.height : 0, bottom = border_.bottom ? after_.height : 0;
+    const int accepted = mask_.isSolid ? 3 : 2;
+    int found = border_.kind == kelBorderConst ? traces(anywhere(value_), Channels) : 0;
+    for (int64_t y = -top; y < size_.height + bottom && found <= accepted; ++y) {
+      found |= traces(source_[y] - left * Channels, (left + size_.width + right) * Channels);
+    }
+    return found > accepted;
+  }
+  // The sum of 1 for a zero, 2 for a negative one, and 4 for anything else that could tell.
+  static int traces(const Anywhere<T>* row, int64_t length) {
+    int zeros = 0, negativeZeros = 0, others = 0;
+    for (int64_t x = 0; x < length; ++x) {
+      const T value = row[x];
+      zeros |= std::bit_cast<int32_t>(value) == 0;
+      negativeZeros |= std::bit_cast<int32_t>(value) == INT32_MIN;
+      others |= !(op == Op::Dilate ? value >= kNeutral<T, op> : value <= kNeutral<T, op>);
+    }
+    return zeros | negativeZeros << 1 | others << 2;
   }
 
   // What follows takes the extrema down the columns first, straight from the image, and then along the row of them.
@@ -113,10 +110,9 @@ template <class T, int Channels, Op op> class Filter {
 
   // Finds the columns of the source that lie in memory, as far as the mask reaches.
   void prepareColumns() {
-    const int64_t reach = reach_.width * Channels;
-    firstColumn_ = border_.left ? 0 : reach;
-    columns_ = extended_ - firstColumn_ - (border_.right ? 0 : reach);
-    if (border_.kind == kelBorderConst && reach_.height > 0) {
+    firstColumn_ = border_.left ? 0 : before_.width * Channels;
+    columns_ = extended_ - firstColumn_ - (border_.right ? 0 : after_.width * Channels);
+    if (border_.kind == kelBorderConst && before_.height + after_.height > 0) {
       constant_ = anywhere(scratch_.take<T>(columns_));
       fillPixels<kPixelSize>(value_, constant_, columns_ / Channels);
     }
@@ -126,6 +122,8 @@ template <class T, int Channels, Op op> class Filter {
   // at a multiple of 16 bytes.
   void takeExtrema(int64_t count) {
     stride_ = roundUp(extended_, laneCount<T>);
+    // Rows a multiple of a large power of 2 apart would share places in the cache.
+    if (stride_ * int64_t(sizeof(T)) % 1024 == 0) stride_ += laneCount<T>;
     const int64_t shift = roundUp(firstColumn_, laneCount<T>) - firstColumn_;
     extrema_ = anywhere(scratch_.take<T>(shift + count * stride_ + laneCount<T>)) + shift;
   }
@@ -134,13 +132,13 @@ template <class T, int Channels, Op op> class Filter {
   // Row y of the image continued at its top and bottom.
   const Anywhere<T>* sourceRow(int64_t y) const {
     const int64_t from = borderIndex(y, size_.height, border_.kind, border_.top, border_.bottom);
-    return from == kBorderValue ? constant_ : source_[from] - (reach_.width * Channels - firstColumn_);
+    return from == kBorderValue ? constant_ : source_[from] - (before_.width * Channels - firstColumn_);
   }
 
   // Makes the ends of a row of extrema.
   void extendEnds(Row row) const {
-    const int64_t reach = reach_.width;
-    extendRow<kPixelSize>(row + reach * Channels, size_.width, border_, value_, -reach, size_.width + 2 * reach, row);
+    extendRow<kPixelSize>(row + before_.width * Channels, size_.width, border_, value_, -before_.width,
+                          extended_ / Channels, row);
   }
 
   // Windows along a row of extrema, which is overwritten.
@@ -175,39 +173,39 @@ template <class T, int Channels, Op op> class Filter {
   }
 
   void byRectangle() {
-    const int64_t width = mask_.right - mask_.left, height = mask_.bottom - mask_.top;
     prepareColumns();
-    const int64_t most = std::min(height, size_.height);
-    auto* const rows = scratch_.take<const Anywhere<T>*>(height + most - 1);
+    const int64_t most = std::min(height_, size_.height);
+    auto* const rows = scratch_.take<const Anywhere<T>*>(height_ + most - 1);
     takeExtrema(most);
     for (int64_t y = 0; y < size_.height; y += most) {
       const int64_t count = std::min(most, size_.height - y);
-      for (int64_t j = 0; j < height + count - 1; ++j) rows[j] = sourceRow(y + j + mask_.top - reach_.height);
-      writeWindowsDown<T, op>(rows, height, count, extrema(0) + firstColumn_, stride_, columns_);
+      for (int64_t j = 0; j < height_ + count - 1; ++j) rows[j] = sourceRow(y - up_ + j);
+      writeWindowsDown<T, op>(rows, height_, count, extrema(0) + firstColumn_, stride_, columns_);
       for (int64_t j = count - 1; j >= 0; --j) {  // upwards, since vectors reach into the row below
         extendEnds(extrema(j));
-        writeWindows(extrema(j) + mask_.left * Channels, width, destination_[y + j]);
+        writeWindows(extrema(j) + start_, width_, destination_[y + j]);
       }
     }
   }
 
-  void byColumns(const ColumnPlan& plan) {
+  void byColumns() {
+    const ColumnPlan plan = mask_.columns;
     prepareColumns();
-    takeExtrema(plan.kinds);
+    takeExtrema(plan.count);
     for (int64_t y = 0; y < size_.height; ++y) {
-      for (int k = 0; k < plan.kinds; ++k) {
+      const int32_t* row = plan.rows;
+      for (int64_t k = 0; k < plan.count; ++k) {
+        const ColumnKind kind = plan.kinds[k];
         Extremum column(extrema(k) + firstColumn_, columns_);
-        if (plan.base[k] >= 0) column.add(extrema(plan.base[k]) + firstColumn_);
-        for (uint64_t rest = plan.added[k]; rest; rest &= rest - 1) {
-          column.add(sourceRow(y + mask_.top + std::countr_zero(rest) - reach_.height));
-        }
+        if (kind.base >= 0) column.add(extrema(kind.base) + firstColumn_);
+        for (int32_t i = 0; i < kind.added; ++i) column.add(sourceRow(y - up_ + *--row));
         column.write();
       }
-      for (int k = 0; k < plan.kinds; ++k) extendEnds(extrema(k));
+      for (int64_t k = 0; k < plan.count; ++k) extendEnds(extrema(k));
       Extremum window(destination_[y], size_.width * Channels);
-      for (int64_t i = mask_.left; i < mask_.right; ++i) {
-        const int kind = plan.kindOf[i - mask_.left];
-        if (kind >= 0) window.add(extrema(kind) + i * Channels);
+      for (int64_t i = 0; i < width_; ++i) {
+        const int32_t kind = plan.kindOf[i];
+        if (kind >= 0) window.add(extrema(kind) + start_ + i * Channels);
       }
       window.write();
     }
@@ -215,65 +213,77 @@ template <class T, int Channels, Op op> class Filter {
 
   // Any mask, one member after the other.
   void byMembers() {
-    const int64_t rows = mask_.size.height;
+    const int64_t rows = before_.height + 1 + after_.height;
     const Row ring = anywhere(scratch_.take<T>(rows * extended_));
-    const auto row = [&](int64_t y) { return ring + (y + reach_.height) % rows * extended_; };
-    for (int64_t y = -reach_.height; y < reach_.height; ++y) extend(y, row(y));
+    const auto row = [&](int64_t y) { return ring + (y + before_.height) % rows * extended_; };
+    for (int64_t y = -before_.height; y < after_.height; ++y) extend(y, row(y));
     for (int64_t y = 0; y < size_.height; ++y) {
-      extend(y + reach_.height, row(y + reach_.height));
+      extend(y + after_.height, row(y + after_.height));
       Extremum extremum(destination_[y], size_.width * Channels, !mask_.isRectangle());
-      for (int64_t j = mask_.top; j < mask_.bottom; ++j) {
-        const uint8_t* const members = mask_.grid + j * mask_.size.width;
-        for (int64_t i = mask_.left; i < mask_.right; ++i) {
-          if (members[i]) extremum.add(row(y + j - reach_.height) + i * Channels);
+      for (int64_t j = 0; j < height_; ++j) {
+        const uint8_t* const members = mask_.grid + (mask_.top + j) * mask_.size.width + mask_.left;
+        const Row first = row(y - up_ + j) + start_;
+        for (int64_t i = 0; i < width_; ++i) {
+          if (members[i]) extremum.add(first + i * Channels);
         }
       }
       extremum.write();
     }
   }
 
-  // Rectangles of floats: first along each row, then down the rows. The order is part of the promised bits, since
-  // floats that are equal or not a number tell which one came last. Windows are done in blocks of as many as the mask
-  // has rows, and first comes the part of a window that lies below its block. The blocks begin anew with every part of
-  // the image: the rows at its top and at its bottom that look beyond it, and those in between.
+  // Solid masks of floats: first along each row, then down the rows. The order is part of the promised bits, since
+  // floats that are equal or not a number tell which one came last. Where the mask is a whole rectangle, windows are
+  // done in blocks of as many as the mask has rows, and first comes the part of a window that lies below its block. The
+  // blocks begin anew with every part of the image: the rows at its top and at its bottom that look beyond it, and
+  // those in between. Other masks go from top to bottom; they come here only without a NaN.
   void byRowsInOrder() {
-    const int64_t height = mask_.size.height, most = std::min(height, size_.height), reach = reach_.height;
-    const int64_t length = size_.width * Channels, slots = height + most - 1;
+    const Row extended = anywhere(scratch_.take<T>(extended_ + laneCount<T>));
+    const auto filter = [&](int64_t y, Row out) {  // tells whether the row holds a NaN
+      extend(y, extended);
+      const bool hasNaN = holdsNaN(extended, extended_);
+      if (!hasNaN) {
+        writeWindows(extended + start_, width_, out);
+      } else {
+        Extremum window(out, size_.width * Channels);
+        for (int64_t i = 0; i < width_; ++i) window.add(extended + i * Channels);
+        window.write();
+      }
+      return hasNaN;
+    };
+    if (height_ == 1) {
+      for (int64_t y = 0; y < size_.height; ++y) filter(y - up_, destination_[y]);
+      return;
+    }
+
+    const int64_t most = std::min(height_, size_.height), length = size_.width * Channels, slots = height_ + most - 1;
     auto* const rows = scratch_.take<const Anywhere<T>*>(slots);
     const Row ring = anywhere(scratch_.take<T>(slots * length));
-    const Row extended = anywhere(scratch_.take<T>(extended_ + laneCount<T>));
-    const auto filtered = [&](int64_t y) { return ring + (y + reach) % slots * length; };
-
-    int64_t next = -reach, lastWithNaN = next - 1;
-    const auto filterNext = [&] {
-      extend(next, extended);
-      if (!holdsNaN(extended, extended_)) return writeWindows(extended, mask_.size.width, filtered(next));
-      lastWithNaN = next;
-      Extremum window(filtered(next), length);
-      for (int64_t i = 0; i < mask_.size.width; ++i) window.add(extended + i * Channels);
-      window.write();
-    };
+    const auto filtered = [&](int64_t y) { return ring + (y + up_) % slots * length; };
+    const bool isRectangle = mask_.isRectangle();
+    int64_t next = -up_, lastWithNaN = next - 1;
     const auto writePart = [&](int64_t begin, int64_t end) {
       for (int64_t y = begin; y < end; y += most) {
-        const int64_t count = std::min(most, end - y);
-        for (; next < y + count + reach; ++next) filterNext();
-        for (int64_t j = 0; j < height + count - 1; ++j) rows[j] = filtered(y - reach + j);
-        if (lastWithNaN < y - reach) {
-          writeWindowsDown<T, op>(rows, height, count, destination_[y], destination_.step() / int64_t(sizeof(T)),
-                                  length);
+        const int64_t first = y - up_, count = std::min(most, end - y);
+        for (; next < first + height_ + count - 1; ++next) {
+          if (filter(next, filtered(next))) lastWithNaN = next;
+        }
+        for (int64_t j = 0; j < height_ + count - 1; ++j) rows[j] = filtered(first + j);
+        if (lastWithNaN < first) {
+          const auto write = isRectangle ? writeWindowsDown<T, op> : writeWindowsDown<T, op, true>;
+          write(rows, height_, count, destination_[y], destination_.step() / int64_t(sizeof(T)), length);
           continue;
         }
         for (int64_t j = 0; j < count; ++j) {
           Extremum window(destination_[y + j], length);
-          for (int64_t i = height; i < height + j; ++i) window.add(rows[i]);
-          for (int64_t i = j; i < height; ++i) window.add(rows[i]);
+          for (int64_t i = height_; i < height_ + j; ++i) window.add(rows[i]);
+          for (int64_t i = j; i < height_; ++i) window.add(rows[i]);
           window.write();
         }
       }
     };
-    const bool inParts = mask_.size.width < size_.width && height < size_.height;
-    const int64_t top = inParts && !border_.top ? reach : 0;
-    const int64_t bottom = size_.height - (inParts && !border_.bottom ? reach : 0);
+    const bool inParts = isRectangle && width_ < size_.width && height_ < size_.height;
+    const int64_t top = inParts && !border_.top ? up_ : 0;
+    const int64_t bottom = size_.height - (inParts && !border_.bottom ? up_ : 0);
     writePart(0, top);
     writePart(top, bottom);
     writePart(bottom, size_.height);
@@ -290,8 +300,11 @@ template <class T, int Channels, Op op> class Filter {
   const Border border_;
   const T* const value_;
   const MorphMask& mask_;
-  const KelSizeL reach_;
-  const int64_t extended_;  // elements of a row with all that the mask reaches beyond its ends
+  const KelSizeL before_, after_;  // what is looked at beyond the image on the left and above, and opposite
+  const int64_t extended_;         // elements of a row with all that is looked at beyond its ends
+  const int64_t width_, height_;   // of the rectangle that holds all members of the mask,
+  const int64_t up_;               // how far it begins above the pixel,
+  const int64_t start_;            // and where in such a row
   Scratch scratch_;
 
   // Filters that begin with the columns need these.
@@ -306,12 +319,11 @@ template <class T, int Channels, Op op> class Filter {
 template <class T, int Channels, Op op>
 void MorphologyBorderEngine(Rows<const T> source, Rows<T> destination, KelSizeL size, KelBorderKind border,
                             const T* value, const MorphMask& mask, void* buffer) {
-  const T neutral[] = {kNeutral<T, op>, kNeutral<T, op>, kNeutral<T, op>, kNeutral<T, op>};
-  if ((border & 15) == kelBorderDefault) {
-    border = (border & kelBorderInMem) | kelBorderConst;
-    value = neutral;
-  }
-  Filter<T, Channels, op>(source, destination, size, Border(border), value, mask, buffer).run();
+  T pixel[Channels];  // of its own, since the caller's may lie in the destination
+  std::fill_n(pixel, Channels, kNeutral<T, op>);
+  if ((border & 15) == kelBorderConst) std::memcpy(pixel, value, sizeof pixel);
+  if ((border & 15) == kelBorderDefault) border = (border & kelBorderInMem) | kelBorderConst;
+  Filter<T, Channels, op>(source, destination, size, Border(border), pixel, mask, buffer).run();
 }
 
 #define ENGINE(T, CHANNELS)                                                                                      \

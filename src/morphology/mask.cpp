@@ -14,7 +14,7 @@ void MorphologyBorderSpecInit(const uint8_t* members, KelSizeL maskSize, KelMorp
   const int64_t width = maskSize.width | 1, height = maskSize.height | 1;
   const int64_t firstColumn = turned ? 0 : width - maskSize.width, firstRow = turned ? 0 : height - maskSize.height;
   uint8_t* const grid = reinterpret_cast<uint8_t*>(spec) + sizeof(MorphMask);
-  MorphMask mask{grid, {width, height}, width, height, 0, 0, true};
+  MorphMask mask{grid, {width, height}, width, height, 0, 0, true, {}};
 
   int64_t count = 0;
   std::fill_n(grid, width * height, 0);
@@ -31,11 +31,18 @@ void MorphologyBorderSpecInit(const uint8_t* members, KelSizeL maskSize, KelMorp
     }
   }
   if (count == 0) mask.left = mask.top = 0;
-  mask.isSolid = count == (mask.right - mask.left) * (mask.bottom - mask.top);
+  const int64_t usedWidth = mask.right - mask.left, usedHeight = mask.bottom - mask.top;
+  mask.isSolid = count == usedWidth * usedHeight;
+  if (!mask.isSolid) {
+    auto* const memory = Scratch(grid + width * height).take<int32_t>(0, alignof(int32_t));
+    mask.columns = planColumns(grid + mask.top * width + mask.left, width, usedWidth, usedHeight, memory);
+  }
   store(spec, mask);
 }
 
-// Callers keep records of these sizes, which are more than they need.
+// Callers keep records of these sizes and at least 136 bytes more: the grid takes a fifth, and the plan of the columns,
+// wherever it begins, at most the rest.
+static_assert(sizeof(MorphMask) + alignof(int32_t) <= 136);
 static ByteCount recordSize(KelSizeL mask) { return (ByteCount(5) * (mask.width | 1) + 4) * (mask.height | 1); }
 
 ByteCount borderedWorkSize(KelSizeL image, KelSizeL mask, int pixelSize) {

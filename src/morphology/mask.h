@@ -4,6 +4,7 @@
 #include "core/buffer_size.h"
 #include "core/element_types.h"
 #include "core/rows.h"
+#include "morphology/column_plan.h"
 #include "morphology/morphology.h"
 
 namespace kel {
@@ -15,8 +16,13 @@ struct MorphMask {
   KelSizeL size;
   int64_t left, top, right, bottom;  // the smallest rectangle that holds all members: columns left to right - 1
   bool isSolid;                      // all pixels of that rectangle are members
+  ColumnPlan columns;                // of that rectangle, if it is not solid
 
   KelSizeL reach() const { return {size.width / 2, size.height / 2}; }
+  // How far the members lie from the middle to the left and above, and on the opposite sides; negative if they all lie
+  // on the other side.
+  KelSizeL before() const { return {size.width / 2 - left, size.height / 2 - top}; }
+  KelSizeL after() const { return {right - 1 - size.width / 2, bottom - 1 - size.height / 2}; }
   bool isRectangle() const { return isSolid && right - left == size.width && bottom - top == size.height; }
   bool copies() const { return left == right || (size.width == 1 && size.height == 1); }
 };

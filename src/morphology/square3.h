@@ -20,6 +20,10 @@ template <class T, int Channels, Op op> struct Square3 {
     // Repeated and mirrored pixels add nothing to the columns that are there.
     const V edge = border.kind == kelBorderConst ? load<V>(constant) : V{} + kLoser<T, op>;
     const auto before = [&](V column) { return joined<Channels>(edge, border.left ? column : edge); };
+    // On the right the last pixel is repeated indeed: taken last, any other value would replace a NaN.
+    const auto after = [&](V column) {
+      return joined<Channels>(column, border.kind == kelBorderConst ? edge : joined<lanes - Channels>(column, column));
+    };
 
     Columns column = squares.columns(0), left = squares.columns(border.left ? -Channels : 0);
     Columns found;  // the extrema of each column and the one on its left
@@ -40,9 +44,7 @@ template <class T, int Channels, Op op> struct Square3 {
     squares.writeWith(squares.columns(x + Channels), x);
     x = length - lanes;
     column = squares.columns(x);
-    squares.writeWith(border.right
-                          ? squares.columns(x + Channels)
-                          : Columns{joined<Channels>(column.upper, edge), joined<Channels>(column.lower, edge)},
+    squares.writeWith(border.right ? squares.columns(x + Channels) : Columns{after(column.upper), after(column.lower)},
                       x);
   }
 

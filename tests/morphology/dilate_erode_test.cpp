@@ -28,19 +28,18 @@ void check(const Exports<T, Value>& exports, const Mask& mask, KelSize size, Kel
                                         << mask.size.width << " x " << mask.size.height
                                         << (mask.isFull() ? ", full" : "");
   SCOPED_TRACE(trace);
+  // Sides in memory hold what the mask reaches and no more. One exception: mirrored in a single column, the first pixel
+  // on the right is the first on the left.
   const auto [reachX, reachY] = mask.reach();
-  const KelRect place{border & 64 ? reachX : 0, border & 16 ? reachY : 0, size.width, size.height};
+  const bool isMirrored = (border & 15) == kelBorderMirror;
+  const int left = isMirrored && size.width == 1 ? reachX : (mask.size.width - 1) / 2;
+  const int top = isMirrored && size.height == 1 ? reachY : (mask.size.height - 1) / 2;
+  const KelRect place{border & 64 ? left : 0, border & 16 ? top : 0, size.width, size.height};
   Image<T> image(place.x + size.width + (border & 128 ? reachX : 0), place.y + size.height + (border & 32 ? reachY : 0),
-                 exports.channels);
+                 exports.channels, {.atStart = seed % 5 < 2});
   fillForMorphology(image, seed, isFreeInOrder(mask));
   const T* const source = image.at(place.x, place.y);
   const T value[] = {T(3), T(40), T(5), T(60)};
-  Value borderValue;
-  if constexpr (std::is_pointer_v<Value>)
-    borderValue = value;
-  else
-    borderValue = value[0];
-
   int specSize, bufferSize;
   ASSERT_EQ(kelOk, exports.getSize(size, mask.size, &specSize, &bufferSize));
   const Buffer record(specSize), buffer(bufferSize, seed % 2 ? int(seed % 64) : -1);
@@ -59,14 +58,23 @@ void check(const Exports<T, Value>& exports, const Mask& mask, KelSize size, Kel
     Image<T> expected(size.width, size.height, exports.channels),
         out(size.width, size.height, exports.channels, {.gap = int(seed % 3 * sizeof(T))});
     plainMorph(dilates, image, {place, border, value}, mask, expected);
+
+    // The border value may lie where the results go.
+    std::memcpy(out.at(), value, size_t(exports.channels) * sizeof(T));
+    Value borderValue;
+    if constexpr (std::is_pointer_v<Value>)
+      borderValue = out.at();
+    else
+      borderValue = value[0];
     ASSERT_EQ(kelOk, (dilates ? exports.dilate : exports.erode)(source, image.step, out.at(), out.step, size, border,
                                                                 borderValue, spec, buffer.data()));
     ASSERT_TRUE(same(expected, out)) << (dilates ? "dilation" : "erosion");
 
     out.fill([](int, int, int) { return 77; });
+    std::memcpy(out.at(), value, size_t(exports.channels) * sizeof(T));
     const auto morph = dilates ? exports.dilateLarge : exports.erodeLarge;
     ASSERT_EQ(kelOk,
-              morph(source, image.step, out.at(), out.step, large, border, value, largeSpec, largeBuffer.data()));
+              morph(source, image.step, out.at(), out.step, large, border, out.at(), largeSpec, largeBuffer.data()));
     ASSERT_TRUE(same(expected, out)) << (dilates ? "large dilation" : "large erosion");
   }
 }
@@ -76,9 +84,10 @@ void check(const Exports<T, Value>& exports, const Mask& mask, KelSize size, Kel
       keliErodeBorder_##FORM, keliDilate_##FORM##_L, keliErode_##FORM##_L
 
 TEST(DilateErode, MatchTheDefinition) {
-  const Mask masks[] = {{1, 1, 'F'},  {1, 1, 'E'},  {3, 3, 'E'}, {3, 3, 'F'},  {2, 2, 'F'},   {5, 1, 'F'},
-                        {1, 5, 'F'},  {3, 3, 'C'},  {4, 2, 'S'}, {7, 7, 'D'},  {15, 15, 'F'}, {8, 16, 'F'},
-                        {13, 9, 'F'}, {11, 4, 'S'}, {9, 9, 'S'}, {21, 3, 'F'}, {3, 21, 'F'},  {70, 5, 'S'}};
+  const Mask masks[] = {{1, 1, 'F'},   {1, 1, 'E'},  {3, 3, 'E'},  {3, 3, 'F'},  {2, 2, 'F'},
+                        {5, 1, 'F'},   {1, 5, 'F'},  {3, 3, 'C'},  {4, 2, 'S'},  {7, 7, 'D'},
+                        {15, 15, 'F'}, {8, 16, 'F'}, {13, 9, 'F'}, {11, 4, 'S'}, {9, 9, 'S'},
+                        {21, 3, 'F'},  {3, 21, 'F'}, {70, 5, 'S'}, {4, 3, 'Z'},  {11, 3, 'Z'}};
   const int widths[] = {1, 2, 3, 5, 8, 16, 17, 40, 51}, heights[] = {1, 2, 3, 5, 8, 37};
   const int kinds[] = {0, kelBorderReplicate, kelBorderMirror, kelBorderDefault, kelBorderConst};
   uint32_t run = 0;
@@ -124,13 +133,56 @@ TEST(DilateErode, MatchTheDefinition) {
   }
 }
 
-// More columns than 16 bits can number.
-TEST(DilateErode, TakesWideMasks) {
+// Mirrored on the right, a single column shows what lies in memory on its left.
+TEST(DilateErode, MirrorBeyondTheOppositeSide) {
+  const int border = kelBorderMirror | kelBorderInMemTop | kelBorderInMemLeft;
+  for (const uint32_t seed : {1, 2, 3}) {
+    check<uint8_t, uint8_t>({1, kelType8u, EXPORTS(8u_C1R)}, {2, 2, 'F'}, {1, 1}, border, seed);
+  }
+}
+
+// Bits 8 to 11 of the border word say again which sides lie in memory.
+TEST(DilateErode, ReadTheSecondSideFlags) {
+  const uint8_t column[] = {9, 1, 1}, members[] = {1, 1, 1};
+  uint8_t out[2];
+  const Buffer record(1000), buffer(1000);
+  auto* const spec = record.as<KelMorphSpec>();
+  ASSERT_EQ(kelOk, keliMorphologyBorderInit_8u_C1R({1, 2}, members, {1, 3}, spec, buffer.data()));
+  ASSERT_EQ(kelOk, keliDilateBorder_8u_C1R(column + 1, 1, out, 1, {1, 2}, kelBorderReplicate | kelBorderInMemTop << 4,
+                                           0, spec, buffer.data()));
+  EXPECT_EQ(9, out[0]);
+  EXPECT_EQ(1, out[1]);
+}
+
+TEST(DilateErode, TakeLargeMasks) {
+  for (const Mask& mask : {Mask(67, 71, 'D'), Mask(5, 150, 'D')}) {
+    check<uint8_t, const uint8_t*>({3, kelType8u, EXPORTS(8u_C3R)}, mask, {40, 5}, kelBorderMirror, 1);
+    check<uint16_t, uint16_t>({1, kelType16u, EXPORTS(16u_C1R)}, mask, {5, 40}, kelBorderInMem, 2);
+  }
+  // More rows than are taken to the cache.
+  check<float, float>({1, kelType32f, EXPORTS(32f_C1R)}, {3, 301, 'F'}, {5, 290}, kelBorderReplicate, 3);
+  // More columns than 16 bits can number.
   Mask mask(70001, 1, 'F');
-  const KelSize size{5, 2};
   for (const int missing : {-1, 35000}) {
     if (missing >= 0) mask.bytes[size_t(missing)] = 0;
-    check<uint8_t, uint8_t>({1, kelType8u, EXPORTS(8u_C1R)}, mask, size, kelBorderReplicate, 1);
+    check<uint8_t, uint8_t>({1, kelType8u, EXPORTS(8u_C1R)}, mask, {5, 2}, kelBorderReplicate, 1);
+  }
+}
+
+// What the 3 x 3 square finds beside a NaN is free, but it must be there.
+TEST(DilateErode, FindNothingThatIsNotThere) {
+  const Mask mask(3, 3, 'F');
+  const Buffer record(1000), buffer(10000);
+  auto* const spec = record.as<KelMorphSpec>();
+  ASSERT_EQ(kelOk, keliMorphologyBorderInit_32f_C1R({20, 4}, mask.bytes.data(), mask.size, spec, buffer.data()));
+  for (const int width : {1, 4, 13, 20}) {
+    Image<float> image(width, 4), out(width, 4);
+    image.fill([=](int x, int, int) { return x == 0 || x > width - 3 ? NAN : 5; });
+    for (const auto run : {keliDilateBorder_32f_C1R, keliErodeBorder_32f_C1R}) {
+      ASSERT_EQ(kelOk, run(image.at(), image.step, out.at(), out.step, image.size(), kelBorderReplicate, 0, spec,
+                           buffer.data()));
+      for (int x = 0; x < width; ++x) EXPECT_FALSE(std::isinf(out.get(x, 2))) << x << " of " << width;
+    }
   }
 }
 

@@ -12,7 +12,7 @@ struct Mask {
   KelSize size;
   std::vector<uint8_t> bytes;
 
-  // Shapes: Full, Empty, Disk, Cross, or Some of the members.
+  // Shapes: Full, Empty, Disk, Cross, Zigzag, or Some of the members.
   Mask(int width, int height, char shape) : size{width, height}, bytes(size_t(width * height)) {
     std::mt19937 random(uint32_t(width * 100 + height));
     for (int y = 0; y < height; ++y) {
@@ -20,6 +20,7 @@ struct Mask {
         const int dx = 2 * x - (width - 1), dy = 2 * y - (height - 1);
         const bool isMember =
             shape == 'F' || (shape == 'S' && random() % 3 == 0) || (shape == 'C' && dx * dy == 0) ||
+            (shape == 'Z' && (dy > 0) == (x % 2 != 0)) ||
             (shape == 'D' && dx * dx * height * height + dy * dy * width * width <= width * width * height * height);
         bytes[size_t(y * width + x)] = isMember ? uint8_t(1 + random() % 255) : 0;
       }
@@ -87,16 +88,16 @@ void plainMorph(bool dilates, const Image<T>& image, Region<T> region, const Mas
   });
 }
 
-// Floats of few values, among them zeros of both signs, infinities and NaN; without those if `isTame`. Otherwise all
-// values there are.
+// Floats of few values, among them zeros of both signs, infinities and NaN; without those in some images, and if
+// `isTame`. Otherwise all values there are.
 template <class T> void fillForMorphology(Image<T>& image, uint32_t seed, bool isTame) {
   if constexpr (std::is_floating_point_v<T>) {
     // Half of the images have no NaN, and mostly zeros.
     const float values[] = {0.0f, -0.0f, 1, -1, INFINITY, -INFINITY, NAN, 2};
     std::mt19937 random(seed);
-    const bool hasNaN = random() % 2;
+    const bool hasNaN = random() % 2, hasNone = isTame || random() % 4 == 0;
     image.fill([&](int, int, int) {
-      if (isTame) return float(1 + random() % 1000);
+      if (hasNone) return float(int(random() % 1000) - 500);
       return hasNaN || random() % 50 == 0 ? values[random() % (hasNaN ? 8 : 6)] : values[random() % 2];
     });
   } else {

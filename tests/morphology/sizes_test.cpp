@@ -212,6 +212,9 @@ TEST(Refusals, ComeInOrder) {
   // With sides in memory, the first step works on more than the region, and here on more than any step accepts.
   EXPECT_EQ(kelErrSizeTooLarge, keliMorphOpen_1u_C1R_L(&bits, 1 << 28, 0, &bits, 1 << 28, 0, {INT32_MAX - 1, 1},
                                                        kelBorderInMem, nullptr, largeMasks, buffer.data()));
+  // The rows have no room for what lies beside the region.
+  EXPECT_EQ(kelErrStep, keliMorphOpen_32f_C1R_L(source, 8, destination, 8, {2, 1}, kelBorderInMem, nullptr, largeMasks,
+                                                buffer.data()));
 }
 
 TEST(Refusals, OfBordersAndModes) {
@@ -247,6 +250,8 @@ TEST(Refusals, OfBordersAndModes) {
     expect(c.gradientLarge,
            keliMorphGradient_8u_C1R_L(pixels, 3, out, 3, {3, 1}, c.border, 0, largeMasks, buffer.data()));
   }
+  // A mask that only copies does so in place.
+  EXPECT_EQ(kelOk, keliDilateBorder_8u_C1R(out, 3, out, 3, {3, 1}, kelBorderReplicate, 0, spec, buffer.data()));
   for (const int mode : {-1, 2, 3, 6}) {
     EXPECT_EQ(kelErrMode, keliMorphSetMode(mode, masks));
     EXPECT_EQ(kelErrMode, keliMorphSetMode_L(mode, largeMasks));
