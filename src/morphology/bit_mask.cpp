@@ -8,7 +8,7 @@
 #include "core/simd.h"
 #include "morphology/mask.h"
 
-namespace kel {
+namespace kel::morphology {
 
 void MorphBitSpecInit(const uint8_t* members, KelSizeL maskSize, KelPoint anchor, KelMorphBitSpec* spec) {
   const int64_t count = maskSize.width * maskSize.height;
@@ -55,20 +55,21 @@ KelResult MorphBitBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, ByteCount* p
   return kelOk;
 }
 
-}  // namespace kel
+}  // namespace kel::morphology
 
 KelResult keliMorphologyBorderGetSize_1u_C1R(KelSize roiSize, KelSize maskSize, int* pSpecSize, int* pBufferSize) {
   if (!pSpecSize || !pBufferSize) return kelErrNullPtr;
   if (kel::isEmpty(roiSize) || kel::isEmpty(maskSize)) return kelErrSize;
-  const KelSizeL mask = kel::widen(maskSize);
-  return kel::reportSizes(kel::bitSpecSize(mask), kel::reportedWorkSize(roiSize.width, mask), pSpecSize, pBufferSize);
+  const KelSizeL mask = kel::morphology::widen(maskSize);
+  return kel::morphology::reportSizes(kel::morphology::bitSpecSize(mask),
+                                      kel::morphology::reportedWorkSize(roiSize.width, mask), pSpecSize, pBufferSize);
 }
 
 KelResult keliMorphologyBorderInit_1u_C1R(KelSize roiSize, const uint8_t* pMask, KelSize maskSize,
                                           KelMorphBitSpec* pSpec, uint8_t* pBuffer) {
   if (!pMask || !pSpec || !pBuffer) return kelErrNullPtr;
   if (kel::isEmpty(roiSize) || kel::isEmpty(maskSize)) return kelErrSize;
-  const KelSizeL mask = kel::widen(maskSize);
-  kel::MorphBitSpecInit(pMask, mask, kel::middle(mask), pSpec);
+  const KelSizeL mask = kel::morphology::widen(maskSize);
+  kel::morphology::MorphBitSpecInit(pMask, mask, kel::morphology::middle(mask), pSpec);
   return kelOk;
 }

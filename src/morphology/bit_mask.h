@@ -5,7 +5,7 @@
 #include "core/rows.h"
 #include "morphology/morphology.h"
 
-namespace kel {
+namespace kel::morphology {
 
 // What a KelMorphBitSpec begins with. Callers keep it at any address, so it is read with load().
 struct BitMask {
@@ -32,4 +32,4 @@ KelResult MorphBitBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, ByteCount* p
 // As many bytes of a work buffer an operation may use.
 ByteCount bitWorkSize(int64_t width, KelSizeL maskSize);
 
-}  // namespace kel
+}  // namespace kel::morphology

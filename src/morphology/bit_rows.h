@@ -6,7 +6,7 @@
 #include "core/rows.h"
 #include "core/simd.h"
 
-namespace kel {
+namespace kel::morphology {
 
 // The place of one pixel.
 template <class Byte> struct BitPointer {
@@ -66,4 +66,4 @@ inline void copyBits(BitPointer<const uint8_t> from, BitPointer<uint8_t> to, int
   mergeBits(from, to, count, [](auto, auto bits) { return bits; });
 }
 
-}  // namespace kel
+}  // namespace kel::morphology

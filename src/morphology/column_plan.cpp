@@ -1,6 +1,6 @@
 #include "morphology/column_plan.h"
 
-namespace kel {
+namespace kel::morphology {
 
 ColumnPlan planColumns(const uint8_t* grid, int64_t step, int64_t width, int64_t height, int32_t* memory) {
   const auto isMember = [=](int64_t row, int64_t column) { return grid[row * step + column] != 0; };
@@ -48,4 +48,4 @@ ColumnPlan planColumns(const uint8_t* grid, int64_t step, int64_t width, int64_t
   return {kindOf, kinds, rows, count};
 }
 
-}  // namespace kel
+}  // namespace kel::morphology

@@ -11,7 +11,7 @@
 
 #include <cstdint>
 
-namespace kel {
+namespace kel::morphology {
 
 struct ColumnKind {
   int32_t column;  // the first of this kind
@@ -30,4 +30,4 @@ struct ColumnPlan {
 // `memory` has room for height * (width + 1) numbers.
 ColumnPlan planColumns(const uint8_t* grid, int64_t step, int64_t width, int64_t height, int32_t* memory);
 
-}  // namespace kel
+}  // namespace kel::morphology

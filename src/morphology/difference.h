@@ -4,7 +4,7 @@
 #include "core/rows.h"
 #include "morphology/bit_rows.h"
 
-namespace kel {
+namespace kel::morphology {
 
 // Integers stop at the ends of their range.
 inline uint8_t difference(uint8_t a, uint8_t b) { return uint8_t(a > b ? a - b : 0); }
@@ -25,4 +25,4 @@ void writeDifference(Rows<const T> a, Rows<const T> b, Rows<T> out, int64_t widt
   }
 }
 
-}  // namespace kel
+}  // namespace kel::morphology

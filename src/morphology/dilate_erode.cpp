@@ -2,5 +2,5 @@
 
 #include "morphology/exports.h"
 
-EXPORT_FOR_PIXELS(Dilate, KelMorphSpec, kel::dilateOrErode, kel::Op::Dilate)
-EXPORT_FOR_PIXELS(Erode, KelMorphSpec, kel::dilateOrErode, kel::Op::Erode)
+EXPORT_FOR_PIXELS(Dilate, KelMorphSpec, kel::morphology::dilateOrErode, kel::morphology::Op::Dilate)
+EXPORT_FOR_PIXELS(Erode, KelMorphSpec, kel::morphology::dilateOrErode, kel::morphology::Op::Erode)

@@ -8,7 +8,7 @@
 #include "core/simd.h"
 #include "morphology/flat.h"
 
-namespace kel {
+namespace kel::morphology {
 
 // What operations on pixels check first, in this order.
 template <int Channels, class T, class Size>
@@ -65,4 +65,4 @@ KelResult dilateOrErode(Rows<const T> source, Rows<T> destination, KelSizeL size
   return kelOk;
 }
 
-}  // namespace kel
+}  // namespace kel::morphology

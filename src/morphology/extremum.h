@@ -10,7 +10,7 @@
 #include "core/simd.h"
 #include "morphology/morphology.h"
 
-namespace kel {
+namespace kel::morphology {
 
 // Of two floats that are equal or of which one is NaN, the second.
 template <Op op, class V> V extremum(V a, V b) {
@@ -205,4 +205,4 @@ bool writeNarrowWindows(const Anywhere<T>* row, int64_t rowLength, int64_t width
   return false;
 }
 
-}  // namespace kel
+}  // namespace kel::morphology

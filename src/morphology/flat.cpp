@@ -8,7 +8,7 @@
 #include "morphology/extremum.h"
 #include "morphology/square3.h"
 
-namespace kel {
+namespace kel::morphology {
 namespace {
 
 template <class T, int Channels, Op op> class Filter {
@@ -340,4 +340,4 @@ ENGINE(float, 1)
 ENGINE(float, 3)
 ENGINE(float, 4)
 
-}  // namespace kel
+}  // namespace kel::morphology

@@ -3,7 +3,7 @@
 
 #include "morphology/mask.h"
 
-namespace kel {
+namespace kel::morphology {
 
 // For any image, border word and mask that the exports accept; the work buffer is as large as
 // MorphologyBorderGetSizeByType says. T is uint8_t, uint16_t, int16_t or float; `value` is a pixel, needed only for
@@ -12,4 +12,4 @@ template <class T, int Channels, Op op>
 void MorphologyBorderEngine(Rows<const T> source, Rows<T> destination, KelSizeL size, KelBorderKind border,
                             const T* value, const MorphMask& mask, void* buffer);
 
-}  // namespace kel
+}  // namespace kel::morphology

@@ -9,7 +9,7 @@
 #include "morphology/mask_pair.h"
 #include "morphology/open_close.h"
 
-namespace kel {
+namespace kel::morphology {
 namespace {
 
 // Both steps, and what they are followed by.
@@ -100,7 +100,7 @@ KelResult gradientOfBits(BitRows<const uint8_t> source, BitRows<uint8_t> destina
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::morphology
 
-EXPORT_FOR_PIXELS(MorphGradient, KelMorphAdvSpec, kel::gradient)
-EXPORT_FOR_BITS(MorphGradient, KelMorphAdvSpec, kel::gradientOfBits)
+EXPORT_FOR_PIXELS(MorphGradient, KelMorphAdvSpec, kel::morphology::gradient)
+EXPORT_FOR_BITS(MorphGradient, KelMorphAdvSpec, kel::morphology::gradientOfBits)

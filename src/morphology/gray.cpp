@@ -19,7 +19,7 @@ struct KelMorphGraySpec {
   KelSize largest;  // region that it was built for
 };
 
-namespace kel {
+namespace kel::morphology {
 namespace {
 
 // Adds a value of the mask to pixels.
@@ -123,38 +123,38 @@ KelResult buildGraySpec(KelMorphGraySpec* spec, KelSize roiSize, const Value* ma
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::morphology
 
-using kel::Op;
+using kel::morphology::Op;
 
 KelResult keliMorphGrayGetSize_8u_C1R(KelSize roiSize, const int* pMask, KelSize maskSize, int* pSpecSize) {
-  return kel::graySpecSize(roiSize, pMask, maskSize, pSpecSize);
+  return kel::morphology::graySpecSize(roiSize, pMask, maskSize, pSpecSize);
 }
 KelResult keliMorphGrayGetSize_32f_C1R(KelSize roiSize, const float* pMask, KelSize maskSize, int* pSpecSize) {
-  return kel::graySpecSize(roiSize, pMask, maskSize, pSpecSize);
+  return kel::morphology::graySpecSize(roiSize, pMask, maskSize, pSpecSize);
 }
 KelResult keliMorphGrayInit_8u_C1R(KelMorphGraySpec* pSpec, KelSize roiSize, const int* pMask, KelSize maskSize,
                                    KelPoint anchor) {
-  return kel::buildGraySpec(pSpec, roiSize, pMask, maskSize, anchor);
+  return kel::morphology::buildGraySpec(pSpec, roiSize, pMask, maskSize, anchor);
 }
 KelResult keliMorphGrayInit_32f_C1R(KelMorphGraySpec* pSpec, KelSize roiSize, const float* pMask, KelSize maskSize,
                                     KelPoint anchor) {
-  return kel::buildGraySpec(pSpec, roiSize, pMask, maskSize, anchor);
+  return kel::morphology::buildGraySpec(pSpec, roiSize, pMask, maskSize, anchor);
 }
 
 KelResult keliGrayDilateBorder_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
                                       KelBorderKind borderType, const KelMorphGraySpec* pSpec) {
-  return kel::morphGray<Op::Dilate, uint8_t>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pSpec);
+  return kel::morphology::morphGray<Op::Dilate, uint8_t>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pSpec);
 }
 KelResult keliGrayDilateBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                        KelBorderKind borderType, const KelMorphGraySpec* pSpec) {
-  return kel::morphGray<Op::Dilate, float>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pSpec);
+  return kel::morphology::morphGray<Op::Dilate, float>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pSpec);
 }
 KelResult keliGrayErodeBorder_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
                                      KelBorderKind borderType, const KelMorphGraySpec* pSpec) {
-  return kel::morphGray<Op::Erode, uint8_t>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pSpec);
+  return kel::morphology::morphGray<Op::Erode, uint8_t>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pSpec);
 }
 KelResult keliGrayErodeBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                       KelBorderKind borderType, const KelMorphGraySpec* pSpec) {
-  return kel::morphGray<Op::Erode, float>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pSpec);
+  return kel::morphology::morphGray<Op::Erode, float>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pSpec);
 }

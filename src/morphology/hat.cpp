@@ -4,7 +4,7 @@
 #include "morphology/mask_pair.h"
 #include "morphology/open_close.h"
 
-namespace kel {
+namespace kel::morphology {
 namespace {
 
 template <class Size> constexpr bool isLarge = std::is_same_v<Size, KelSizeL>;
@@ -44,9 +44,9 @@ KelResult hatOfBits(BitRows<const uint8_t> source, BitRows<uint8_t> destination,
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::morphology
 
-EXPORT_FOR_PIXELS(MorphTophat, KelMorphAdvSpec, kel::hat, kel::Op::Erode)
-EXPORT_FOR_PIXELS(MorphBlackhat, KelMorphAdvSpec, kel::hat, kel::Op::Dilate)
-EXPORT_FOR_BITS(MorphTophat, KelMorphAdvSpec, kel::hatOfBits, kel::Op::Erode)
-EXPORT_FOR_BITS(MorphBlackhat, KelMorphAdvSpec, kel::hatOfBits, kel::Op::Dilate)
+EXPORT_FOR_PIXELS(MorphTophat, KelMorphAdvSpec, kel::morphology::hat, kel::morphology::Op::Erode)
+EXPORT_FOR_PIXELS(MorphBlackhat, KelMorphAdvSpec, kel::morphology::hat, kel::morphology::Op::Dilate)
+EXPORT_FOR_BITS(MorphTophat, KelMorphAdvSpec, kel::morphology::hatOfBits, kel::morphology::Op::Erode)
+EXPORT_FOR_BITS(MorphBlackhat, KelMorphAdvSpec, kel::morphology::hatOfBits, kel::morphology::Op::Dilate)

@@ -8,7 +8,7 @@
 #include "morphology/bit_mask.h"
 #include "morphology/exports.h"
 
-namespace kel {
+namespace kel::morphology {
 
 void MorphologyBorderSpecInit(const uint8_t* members, KelSizeL maskSize, KelMorphSpec* spec, bool turned) {
   const int64_t width = maskSize.width | 1, height = maskSize.height | 1;
@@ -110,20 +110,20 @@ KelResult init(KelSize roiSize, const uint8_t* pMask, KelSize maskSize, KelMorph
 bool isTooLarge(KelSizeL size) { return size.width > INT32_MAX || size.height > INT32_MAX; }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::morphology
 
 // --- Exports ---
 
 KelResult keliErodeGetBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, KelDataKind dataType, int numChannels,
                                    int64_t* pBufferSize) {
   if (!pBufferSize) return kelErrNullPtr;
-  if (kel::isTooLarge(roiSize)) return kelErrSizeTooLarge;
+  if (kel::morphology::isTooLarge(roiSize)) return kelErrSizeTooLarge;
   if (kel::isEmpty(roiSize) || kel::isEmpty(maskSize)) return kelErrSize;
-  if (!kel::isMorphologyType(dataType)) return kelErrDataType;
+  if (!kel::morphology::isMorphologyType(dataType)) return kelErrDataType;
   if (!kel::isChannelCount(numChannels)) return kelErrNumChannels;
   kel::ByteCount bits;
-  if (const KelResult failed = kel::MorphBitBufferSize_L(roiSize, maskSize, &bits)) return failed;
-  const auto sizes = kel::MorphologyBorderGetSizeByType(roiSize, maskSize, dataType, numChannels);
+  if (const KelResult failed = kel::morphology::MorphBitBufferSize_L(roiSize, maskSize, &bits)) return failed;
+  const auto sizes = kel::morphology::MorphologyBorderGetSizeByType(roiSize, maskSize, dataType, numChannels);
   return kel::reportSize(std::max(sizes.buffer, bits), pBufferSize);
 }
 KelResult keliDilateGetBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, KelDataKind dataType, int numChannels,
@@ -133,9 +133,9 @@ KelResult keliDilateGetBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, KelData
 
 KelResult keliErodeGetSpecSize_L(KelSizeL roiSize, KelSizeL maskSize, int64_t* pSpecSize) {
   if (!pSpecSize) return kelErrNullPtr;
-  if (kel::isTooLarge(roiSize)) return kelErrSizeTooLarge;
+  if (kel::morphology::isTooLarge(roiSize)) return kelErrSizeTooLarge;
   if (kel::isEmpty(roiSize) || kel::isEmpty(maskSize)) return kelErrSize;
-  return kel::MorphSpecSize_L(roiSize, maskSize, pSpecSize);
+  return kel::morphology::MorphSpecSize_L(roiSize, maskSize, pSpecSize);
 }
 KelResult keliDilateGetSpecSize_L(KelSizeL roiSize, KelSizeL maskSize, int64_t* pSpecSize) {
   return keliErodeGetSpecSize_L(roiSize, maskSize, pSpecSize);
@@ -144,9 +144,9 @@ KelResult keliDilateGetSpecSize_L(KelSizeL roiSize, KelSizeL maskSize, int64_t* 
 KelResult keliErodeInit_L(KelSizeL roiSize, const uint8_t* pMask, KelSizeL maskSize, KelMorphSpecL* pSpec) {
   if (!pMask || !pSpec) return kelErrNullPtr;
   if (kel::isEmpty(roiSize) || kel::isEmpty(maskSize)) return kelErrSize;
-  if (kel::isTooLarge(roiSize)) return kelErrSizeTooLarge;
-  if (kel::isTooLarge(maskSize)) return kelErrSize;
-  kel::MorphSpecInit_L(pMask, maskSize, pSpec);
+  if (kel::morphology::isTooLarge(roiSize)) return kelErrSizeTooLarge;
+  if (kel::morphology::isTooLarge(maskSize)) return kelErrSize;
+  kel::morphology::MorphSpecInit_L(pMask, maskSize, pSpec);
   return kelOk;
 }
 KelResult keliDilateInit_L(KelSizeL roiSize, const uint8_t* pMask, KelSizeL maskSize, KelMorphSpecL* pSpec) {

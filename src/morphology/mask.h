@@ -7,7 +7,7 @@
 #include "morphology/column_plan.h"
 #include "morphology/morphology.h"
 
-namespace kel {
+namespace kel::morphology {
 
 // What a KelMorphSpec begins with. Its grid has odd sides, and the middle lies on the pixel that is computed: a side
 // that was even has one more row or column, without members. Callers keep it at any address, so it is read with load().
@@ -50,4 +50,4 @@ KelResult MorphSpecSize_L(KelSizeL roiSize, KelSizeL maskSize, int64_t* pSize);
 
 inline bool isMorphologyType(KelDataKind type) { return type == kelType1u || isPixelType(type); }
 
-}  // namespace kel
+}  // namespace kel::morphology

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-namespace kel {
+namespace kel::morphology {
 
 // What a KelMorphAdvSpec (of masks KelMorphSpec or KelMorphBitSpec) and a KelMorphAdvSpecL (of KelMorphSpecL) begin
 // with. Callers keep them at any address, so they are read with load().
@@ -14,4 +14,4 @@ template <class Spec> struct MaskPair {
   int32_t keepsNegative;  // 64-bit top-hats and black-hats don't raise negative results to 0
 };
 
-}  // namespace kel
+}  // namespace kel::morphology

@@ -14,7 +14,7 @@ struct KelMorphSpecL {
   KelMorphBitSpec* bits;
 };
 
-namespace kel {
+namespace kel::morphology {
 
 enum class Op { Dilate, Erode };
 
@@ -28,4 +28,4 @@ inline KelResult reportSizes(ByteCount specSize, ByteCount bufferSize, int* pSpe
   return kelOk;
 }
 
-}  // namespace kel
+}  // namespace kel::morphology

@@ -8,7 +8,7 @@
 #include "morphology/dilate_erode.h"
 #include "morphology/mask_pair.h"
 
-namespace kel {
+namespace kel::morphology {
 
 // The words that operations with several steps accept for 64-bit sizes, where any kind will do if all sides lie in
 // memory.
@@ -148,4 +148,4 @@ KelResult openOrCloseBits(BitRows<const uint8_t> source, BitRows<uint8_t> destin
   return kelOk;
 }
 
-}  // namespace kel
+}  // namespace kel::morphology

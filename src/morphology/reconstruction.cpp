@@ -13,7 +13,7 @@
 #include "core/simd.h"
 #include "kelcv/reconstruction.h"
 
-namespace kel {
+namespace kel::morphology {
 namespace {
 
 // --- Arithmetic ---
@@ -233,7 +233,7 @@ KelResult reconstruct(Rows<const T> mask, Rows<T> marker, KelSize size, uint8_t*
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::morphology
 
 KelResult keliMorphReconstructGetBufferSize(KelSize roiSize, KelDataKind dataType, int numChannels, int* pBufferSize) {
   if (!pBufferSize) return kelErrNullPtr;
@@ -264,33 +264,41 @@ KelResult keliMorphReconstructGetBufferSize(KelSize roiSize, KelDataKind dataTyp
 
 KelResult keliMorphReconstructDilate_8u_C1IR(const uint8_t* pMask, int maskStep, uint8_t* pMarker, int markerStep,
                                              KelSize roiSize, uint8_t* pBuffer, KelNormKind norm) {
-  return kel::reconstruct<kel::Dilation, uint8_t>({pMask, maskStep}, {pMarker, markerStep}, roiSize, pBuffer, norm);
+  return kel::morphology::reconstruct<kel::morphology::Dilation, uint8_t>({pMask, maskStep}, {pMarker, markerStep},
+                                                                          roiSize, pBuffer, norm);
 }
 KelResult keliMorphReconstructDilate_16u_C1IR(const uint16_t* pMask, int maskStep, uint16_t* pMarker, int markerStep,
                                               KelSize roiSize, uint8_t* pBuffer, KelNormKind norm) {
-  return kel::reconstruct<kel::Dilation, uint16_t>({pMask, maskStep}, {pMarker, markerStep}, roiSize, pBuffer, norm);
+  return kel::morphology::reconstruct<kel::morphology::Dilation, uint16_t>({pMask, maskStep}, {pMarker, markerStep},
+                                                                           roiSize, pBuffer, norm);
 }
 KelResult keliMorphReconstructDilate_32f_C1IR(const float* pMask, int maskStep, float* pMarker, int markerStep,
                                               KelSize roiSize, uint8_t* pBuffer, KelNormKind norm) {
-  return kel::reconstruct<kel::Dilation, float>({pMask, maskStep}, {pMarker, markerStep}, roiSize, pBuffer, norm);
+  return kel::morphology::reconstruct<kel::morphology::Dilation, float>({pMask, maskStep}, {pMarker, markerStep},
+                                                                        roiSize, pBuffer, norm);
 }
 KelResult keliMorphReconstructDilate_64f_C1IR(const double* pMask, int maskStep, double* pMarker, int markerStep,
                                               KelSize roiSize, uint8_t* pBuffer, KelNormKind norm) {
-  return kel::reconstruct<kel::Dilation, double>({pMask, maskStep}, {pMarker, markerStep}, roiSize, pBuffer, norm);
+  return kel::morphology::reconstruct<kel::morphology::Dilation, double>({pMask, maskStep}, {pMarker, markerStep},
+                                                                         roiSize, pBuffer, norm);
 }
 KelResult keliMorphReconstructErode_8u_C1IR(const uint8_t* pMask, int maskStep, uint8_t* pMarker, int markerStep,
                                             KelSize roiSize, uint8_t* pBuffer, KelNormKind norm) {
-  return kel::reconstruct<kel::Erosion, uint8_t>({pMask, maskStep}, {pMarker, markerStep}, roiSize, pBuffer, norm);
+  return kel::morphology::reconstruct<kel::morphology::Erosion, uint8_t>({pMask, maskStep}, {pMarker, markerStep},
+                                                                         roiSize, pBuffer, norm);
 }
 KelResult keliMorphReconstructErode_16u_C1IR(const uint16_t* pMask, int maskStep, uint16_t* pMarker, int markerStep,
                                              KelSize roiSize, uint8_t* pBuffer, KelNormKind norm) {
-  return kel::reconstruct<kel::Erosion, uint16_t>({pMask, maskStep}, {pMarker, markerStep}, roiSize, pBuffer, norm);
+  return kel::morphology::reconstruct<kel::morphology::Erosion, uint16_t>({pMask, maskStep}, {pMarker, markerStep},
+                                                                          roiSize, pBuffer, norm);
 }
 KelResult keliMorphReconstructErode_32f_C1IR(const float* pMask, int maskStep, float* pMarker, int markerStep,
                                              KelSize roiSize, uint8_t* pBuffer, KelNormKind norm) {
-  return kel::reconstruct<kel::Erosion, float>({pMask, maskStep}, {pMarker, markerStep}, roiSize, pBuffer, norm);
+  return kel::morphology::reconstruct<kel::morphology::Erosion, float>({pMask, maskStep}, {pMarker, markerStep},
+                                                                       roiSize, pBuffer, norm);
 }
 KelResult keliMorphReconstructErode_64f_C1IR(const double* pMask, int maskStep, double* pMarker, int markerStep,
                                              KelSize roiSize, uint8_t* pBuffer, KelNormKind norm) {
-  return kel::reconstruct<kel::Erosion, double>({pMask, maskStep}, {pMarker, markerStep}, roiSize, pBuffer, norm);
+  return kel::morphology::reconstruct<kel::morphology::Erosion, double>({pMask, maskStep}, {pMarker, markerStep},
+                                                                        roiSize, pBuffer, norm);
 }

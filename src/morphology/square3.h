@@ -3,7 +3,7 @@
 
 #include "morphology/extremum.h"
 
-namespace kel {
+namespace kel::morphology {
 
 // Two neighbouring rows of results, from the four rows of the image that they look at. The extrema of the columns,
 // three pixels high, never leave the registers: they are compared with those of the columns on both sides.
@@ -64,4 +64,4 @@ template <class T, int Channels, Op op> struct Square3 {
   }
 };
 
-}  // namespace kel
+}  // namespace kel::morphology

@@ -6,7 +6,7 @@
 #include "morphology/bit_mask.h"
 #include "support/border.h"
 
-namespace kel {
+namespace kel::morphology {
 namespace {
 
 using test::BitImage;
@@ -225,4 +225,4 @@ TEST(Bits, RefuseWhatTheyCannotDo) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::morphology

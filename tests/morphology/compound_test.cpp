@@ -3,7 +3,7 @@
 #include "morphology/bit_image.h"
 #include "morphology/flat_reference.h"
 
-namespace kel {
+namespace kel::morphology {
 namespace {
 
 using test::Buffer;
@@ -253,4 +253,4 @@ TEST(Compound, TreatsBitsLikeBytes) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::morphology

@@ -1,7 +1,7 @@
 #include "kelcv.h"
 #include "morphology/flat_reference.h"
 
-namespace kel {
+namespace kel::morphology {
 namespace {
 
 using test::Buffer;
@@ -187,4 +187,4 @@ TEST(DilateErode, FindNothingThatIsNotThere) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::morphology

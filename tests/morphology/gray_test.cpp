@@ -5,7 +5,7 @@
 #include "kelcv.h"
 #include "support/image.h"
 
-namespace kel {
+namespace kel::morphology {
 namespace {
 
 using test::Image;
@@ -177,4 +177,4 @@ TEST(Gray, RefusesWhatItCannotDo) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::morphology

@@ -5,7 +5,7 @@
 #include "kelcv/reconstruction.h"
 #include "support/image.h"
 
-namespace kel {
+namespace kel::morphology {
 namespace {
 
 using test::Image;
@@ -157,4 +157,4 @@ TEST(Reconstruction, ChecksInOrder) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::morphology

@@ -3,7 +3,7 @@
 #include "morphology/flat_reference.h"
 #include "morphology/mask.h"
 
-namespace kel {
+namespace kel::morphology {
 namespace {
 
 using test::Buffer;
@@ -276,4 +276,4 @@ TEST(Refusals, OfBordersAndModes) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::morphology
