@@ -5,7 +5,7 @@
 #include "core/rows.h"
 #include "core/simd.h"
 
-namespace kel {
+namespace kel::filters {
 
 // Pixels as numbers of type V.
 template <class V, class P> V pixels(const P* p) {
@@ -31,4 +31,4 @@ template <class V, class P> void put(P* p, V v) {
   }
 }
 
-}  // namespace kel
+}  // namespace kel::filters

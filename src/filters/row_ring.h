@@ -16,24 +16,9 @@
 #include <initializer_list>
 
 #include "core/border.h"
+#include "core/function_reference.h"
 
-namespace kel {
-
-// Refers to a function of any type, so that the walk is compiled once and not for each filter.
-template <class Signature> class FunctionReference;
-template <class Result, class... Arguments> class FunctionReference<Result(Arguments...)> {
- public:
-  template <class F>
-  FunctionReference(const F& f)
-      : function_(&f), call_([](const void* function, Arguments... arguments) -> Result {
-          return (*static_cast<const F*>(function))(arguments...);
-        }) {}
-  Result operator()(Arguments... arguments) const { return call_(function_, arguments...); }
-
- private:
-  const void* function_;
-  Result (*call_)(const void*, Arguments...);
-};
+namespace kel::filters {
 
 template <class T> class RowRing {
  public:
@@ -87,4 +72,4 @@ template <class T> class RowRing {
   int64_t length_, pitch_, taps_, top_ = 0;
 };
 
-}  // namespace kel
+}  // namespace kel::filters

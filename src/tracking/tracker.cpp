@@ -113,10 +113,10 @@ template <class T> Level<T> Tracker<T>::withSlopes(Level<T> level) const {
 
   const auto derive = [&](auto source) {
     uint8_t* const buffer = memory.take<uint8_t>(0);
-    derivativeBorder<Derivative::Scharr, 1>(source.first(), int(source.step()), x.first(), step, size, kelMask3x3,
-                                            kelBorderReplicate, {}, buffer);
-    derivativeBorder<Derivative::Scharr, 0>(source.first(), int(source.step()), y.first(), step, size, kelMask3x3,
-                                            kelBorderReplicate, {}, buffer);
+    filters::derivativeBorder<filters::Derivative::Scharr, 1>(source.first(), int(source.step()), x.first(), step, size,
+                                                              kelMask3x3, kelBorderReplicate, {}, buffer);
+    filters::derivativeBorder<filters::Derivative::Scharr, 0>(source.first(), int(source.step()), y.first(), step, size,
+                                                              kelMask3x3, kelBorderReplicate, {}, buffer);
   };
   if constexpr (std::is_same_v<T, uint16_t>) {
     const Rows<float> floats(memory.take<float>(area), step);
@@ -177,8 +177,8 @@ KelResult stateSize(int winSize, KelSize roiSize, KelDataKind dataType, int32_t*
   const bool bytes = dataType == kelType8u;
   const KelSize region{roiSize.width + 5, roiSize.height + 5};
   int32_t filter;
-  if (const KelResult failed = FilterScharrBorderGetBufferSize(region, kelMask3x3, bytes ? kelType8u : kelType32f,
-                                                               bytes ? kelType16s : kelType32f, 1, &filter)) {
+  if (const KelResult failed = filters::FilterScharrBorderGetBufferSize(
+          region, kelMask3x3, bytes ? kelType8u : kelType32f, bytes ? kelType16s : kelType32f, 1, &filter)) {
     return failed;
   }
   const int64_t area = int64_t(region.width) * region.height, window = int64_t(winSize + 3) * (winSize + 3);

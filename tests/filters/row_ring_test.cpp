@@ -4,7 +4,7 @@
 
 #include "support/border.h"
 
-namespace kel {
+namespace kel::filters {
 namespace {
 
 // Filtered rows hold their own number here. Every window must show the right ones, and no row may be filtered
@@ -58,4 +58,4 @@ TEST(RowRing, ShowsEveryWindowAndFiltersEveryRowOnce) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::filters

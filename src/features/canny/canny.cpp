@@ -4,7 +4,7 @@
 #include "features/canny/canny_edges.h"
 #include "kelcv/features.h"
 
-namespace kel {
+namespace kel::features {
 namespace {
 
 template <class D> auto rowsOf(Rows<const D> dx, Rows<const D> dy) {
@@ -69,41 +69,41 @@ KelResult canny(Rows<const D> dx, Rows<const D> dy, Rows<uint8_t> out, KelSizeL 
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::features
 
 // A size beyond 2^31-1 wraps; the detectors refuse such regions.
 KelResult keliCannyGetSize(KelSize roiSize, int32_t* pBufferSize) {
   if (!pBufferSize) return kelErrNullPtr;
   if (kel::isEmpty(roiSize)) return kelErrSize;
-  *pBufferSize = int32_t(kel::bufferSize({roiSize.width, roiSize.height}));
+  *pBufferSize = int32_t(kel::features::bufferSize({roiSize.width, roiSize.height}));
   return kelOk;
 }
 KelResult keliCannyGetSize_L(KelSizeL roiSize, int64_t* pBufferSize) {
   if (!pBufferSize) return kelErrNullPtr;
   if (std::max(roiSize.width, roiSize.height) > INT32_MAX) return kelErrSizeTooLarge;
   if (kel::isEmpty(roiSize)) return kelErrSize;
-  return kel::reportSize(kel::bufferSize(roiSize), pBufferSize);
+  return kel::reportSize(kel::features::bufferSize(roiSize), pBufferSize);
 }
 
 KelResult keliCanny_16s8u_C1R(const int16_t* pSrcDx, int srcDxStep, const int16_t* pSrcDy, int srcDyStep, uint8_t* pDst,
                               int dstStep, KelSize roiSize, float lowThreshold, float highThreshold, uint8_t* pBuffer) {
-  return kel::canny<int16_t>({pSrcDx, srcDxStep}, {pSrcDy, srcDyStep}, {pDst, dstStep}, roiSize, lowThreshold,
-                             highThreshold, pBuffer);
+  return kel::features::canny<int16_t>({pSrcDx, srcDxStep}, {pSrcDy, srcDyStep}, {pDst, dstStep}, roiSize, lowThreshold,
+                                       highThreshold, pBuffer);
 }
 KelResult keliCanny_32f8u_C1R(const float* pSrcDx, int srcDxStep, const float* pSrcDy, int srcDyStep, uint8_t* pDst,
                               int dstStep, KelSize roiSize, float lowThreshold, float highThreshold, uint8_t* pBuffer) {
-  return kel::canny<float>({pSrcDx, srcDxStep}, {pSrcDy, srcDyStep}, {pDst, dstStep}, roiSize, lowThreshold,
-                           highThreshold, pBuffer);
+  return kel::features::canny<float>({pSrcDx, srcDxStep}, {pSrcDy, srcDyStep}, {pDst, dstStep}, roiSize, lowThreshold,
+                                     highThreshold, pBuffer);
 }
 KelResult keliCanny_16s8u_C1R_L(const int16_t* pSrcDx, int64_t srcDxStep, const int16_t* pSrcDy, int64_t srcDyStep,
                                 uint8_t* pDst, int64_t dstStep, KelSizeL roiSize, float lowThreshold,
                                 float highThreshold, KelGradientNorm norm, uint8_t* pBuffer) {
-  return kel::canny<int16_t>({pSrcDx, srcDxStep}, {pSrcDy, srcDyStep}, {pDst, dstStep}, roiSize, lowThreshold,
-                             highThreshold, norm, pBuffer);
+  return kel::features::canny<int16_t>({pSrcDx, srcDxStep}, {pSrcDy, srcDyStep}, {pDst, dstStep}, roiSize, lowThreshold,
+                                       highThreshold, norm, pBuffer);
 }
 KelResult keliCanny_32f8u_C1R_L(const float* pSrcDx, int64_t srcDxStep, const float* pSrcDy, int64_t srcDyStep,
                                 uint8_t* pDst, int64_t dstStep, KelSizeL roiSize, float lowThreshold,
                                 float highThreshold, KelGradientNorm norm, uint8_t* pBuffer) {
-  return kel::canny<float>({pSrcDx, srcDxStep}, {pSrcDy, srcDyStep}, {pDst, dstStep}, roiSize, lowThreshold,
-                           highThreshold, norm, pBuffer);
+  return kel::features::canny<float>({pSrcDx, srcDxStep}, {pSrcDy, srcDyStep}, {pDst, dstStep}, roiSize, lowThreshold,
+                                     highThreshold, norm, pBuffer);
 }

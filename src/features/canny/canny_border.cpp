@@ -5,7 +5,7 @@
 #include "filters/derivatives/derivative_rows.h"
 #include "kelcv/features.h"
 
-namespace kel {
+namespace kel::features {
 namespace {
 
 struct Request {
@@ -37,12 +37,12 @@ template <class Filter, class M, class Measure> void deriveAndFindEdges(const Re
   int16_t* const kept = scratch.take<int16_t>(4 * pitch);
   uint8_t* const borderRow = scratch.take<uint8_t>(size.width + 2 * Filter::radius, 1);
 
-  RowPieces<uint8_t, Filter::radius> piece(r.source, r.size, r.border, r.borderValue, borderRow);
+  filters::RowPieces<uint8_t, Filter::radius> piece(r.source, r.size, r.border, r.borderValue, borderRow);
   piece.next();
   const auto gradientsOf = [&](int64_t y) {
     int16_t *const dx = kept + y % 2 * 2 * pitch, *const dy = dx + pitch;
     do {
-      derivatives<Filter, 1, true>(piece, Rows(dx, 0), Rows(dy, 0));
+      filters::derivatives<Filter, 1, true>(piece, Rows(dx, 0), Rows(dy, 0));
     } while (piece.next() && piece.y == y);
     return RowGradients<int16_t>{anywhere<const int16_t>(dx), anywhere<const int16_t>(dy)};
   };
@@ -68,7 +68,7 @@ template <class Filter> void findEdges(const Request& r, KelGradientNorm norm) {
   };
   if (norm == kelGradientNormL1) {
     withIntegers(addLengths, integerThreshold(r.low), integerThreshold(r.high));
-  } else if constexpr (std::is_same_v<Filter, Sobel3>) {
+  } else if constexpr (std::is_same_v<Filter, filters::Sobel3>) {
     withIntegers(squareLengths, squaredThreshold(r.low), squaredThreshold(r.high));
   } else {
     deriveAndFindEdges<Filter>(r, r.high, [width, low = r.low](Gradients row, float* lengths) {
@@ -106,23 +106,23 @@ KelResult cannyBorder(const Request& r, KelDiffFilterType filter, KelMaskCode ma
   if (small && r.source.step() < 1) return kelErrStep;
 
   if (mask == kelMask5x5)
-    findEdges<Sobel5>(r, norm);
+    findEdges<filters::Sobel5>(r, norm);
   else if (filter == kelDiffFilterScharr)
-    findEdges<Scharr3>(r, norm);
+    findEdges<filters::Scharr3>(r, norm);
   else
-    findEdges<Sobel3>(r, norm);
+    findEdges<filters::Sobel3>(r, norm);
   return kelOk;
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::features
 
 // A size beyond 2^31-1 wraps; the detector refuses such regions.
 KelResult keliCannyBorderGetSize(KelSize roiSize, KelDiffFilterType, KelMaskCode mask, int, int32_t* pBufferSize) {
   if (!pBufferSize) return kelErrNullPtr;
   if (kel::isEmpty(roiSize)) return kelErrSize;
   if (mask != kelMask3x3 && mask != kelMask5x5) return kelErrMaskSize;
-  *pBufferSize = int32_t(kel::bufferSize(roiSize, mask));
+  *pBufferSize = int32_t(kel::features::bufferSize(roiSize, mask));
   return kelOk;
 }
 
@@ -130,7 +130,7 @@ KelResult keliCannyBorder_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst
                                  KelDiffFilterType filterType, KelMaskCode mask, KelBorderKind borderType,
                                  uint8_t borderValue, float lowThreshold, float highThreshold, KelGradientNorm norm,
                                  uint8_t* pBuffer) {
-  return kel::cannyBorder(
+  return kel::features::cannyBorder(
       {{pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, borderValue, lowThreshold, highThreshold, pBuffer},
       filterType, mask, norm);
 }

@@ -2,7 +2,7 @@
 
 #include <bit>
 
-namespace kel {
+namespace kel::features {
 
 // 32768 for -32768.
 static Words absolute(Shorts v) { return (Words)maximum(v, (Shorts) - (Words)v); }
@@ -96,4 +96,4 @@ void EdgeMap::finish(Rows<uint8_t> out) const {
   }
 }
 
-}  // namespace kel
+}  // namespace kel::features

@@ -13,7 +13,7 @@
 #include "core/scratch.h"
 #include "core/simd.h"
 
-namespace kel {
+namespace kel::features {
 
 // A cell for each pixel and a frame of one cell around them.
 class EdgeMap {
@@ -147,4 +147,4 @@ void findEdges(KelSizeL size, Rows<uint8_t> out, Scratch scratch, const EdgeRule
   map.finish(out);
 }
 
-}  // namespace kel
+}  // namespace kel::features

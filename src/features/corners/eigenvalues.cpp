@@ -16,7 +16,7 @@
 #include "kelcv/features.h"
 #include "kelcv/filters.h"
 
-namespace kel {
+namespace kel::features {
 namespace {
 
 template <class T> struct Request {
@@ -56,7 +56,7 @@ struct Matrices {
 };
 
 template <class T> Matrices averageProducts(const Request<T>& r) {
-  using D = DerivativeOf<T>;
+  using D = filters::DerivativeOf<T>;
   const int64_t pitch = roundUp(r.size.width, 16), pixels = pitch * r.size.height;
   Scratch scratch(r.buffer);
   D* const dx = scratch.take<D>(2 * pixels, 32);
@@ -69,13 +69,13 @@ template <class T> Matrices averageProducts(const Request<T>& r) {
            maskOf(r.aperture), r.border, r.borderValue, rest);
   };
   if (r.kernel == kelEigenKernelScharr) {
-    derive(derivativeBorder<Derivative::Scharr, 1, T>, dx);
-    derive(derivativeBorder<Derivative::Scharr, 0, T>, dy);
+    derive(filters::derivativeBorder<filters::Derivative::Scharr, 1, T>, dx);
+    derive(filters::derivativeBorder<filters::Derivative::Scharr, 0, T>, dy);
   } else {
-    derive(r.kernel == kelEigenKernelSobel ? derivativeBorder<Derivative::Sobel, -1, T>
-                                           : derivativeBorder<Derivative::Sobel, 1, T>,
+    derive(r.kernel == kelEigenKernelSobel ? filters::derivativeBorder<filters::Derivative::Sobel, -1, T>
+                                           : filters::derivativeBorder<filters::Derivative::Sobel, 1, T>,
            dx);
-    derive(derivativeBorder<Derivative::Sobel, 0, T>, dy);
+    derive(filters::derivativeBorder<filters::Derivative::Sobel, 0, T>, dy);
   }
 
   float *const a = products, *const b = a + pixels, *const c = b + pixels;
@@ -173,8 +173,8 @@ template <class T> KelResult reportBufferSize(KelSize size, int aperture, int wi
   if (isEmpty(size) || (aperture != 3 && aperture != 5) || (window != 3 && window != 5)) return kelErrSize;
   constexpr bool bytes = sizeof(T) == 1;
   int32_t derivatives = 0, means = 0;
-  KelResult failed = FilterDerivBorderGetBufferSize(size, maskOf(aperture), bytes ? kelType8u : kelType32f,
-                                                    bytes ? kelType16s : kelType32f, 1, &derivatives);
+  KelResult failed = filters::FilterDerivBorderGetBufferSize(size, maskOf(aperture), bytes ? kelType8u : kelType32f,
+                                                             bytes ? kelType16s : kelType32f, 1, &derivatives);
   if (!failed) failed = keliFilterLowpassGetBufferSize_32f_C1R(size, maskOf(window), &means);
   if (failed) return failed;
   const int64_t planes = (bytes ? 16 : 20) * roundUp(size.width, 16) * size.height;
@@ -182,34 +182,34 @@ template <class T> KelResult reportBufferSize(KelSize size, int aperture, int wi
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::features
 
 KelResult keliEigenValsVecsBorder_32f_C1R(const float* pSrc, int srcStep, float* pEigenVV, int eigStep, KelSize roiSize,
                                           KelEigenKernelType kernType, int apertureSize, int avgWindow,
                                           KelBorderKind borderType, float borderValue, uint8_t* pBuffer) {
-  return kel::findEigenvectors<float>({{pSrc, srcStep},
-                                       {pEigenVV, eigStep},
-                                       roiSize,
-                                       kernType,
-                                       apertureSize,
-                                       avgWindow,
-                                       borderType,
-                                       borderValue,
-                                       pBuffer});
+  return kel::features::findEigenvectors<float>({{pSrc, srcStep},
+                                                 {pEigenVV, eigStep},
+                                                 roiSize,
+                                                 kernType,
+                                                 apertureSize,
+                                                 avgWindow,
+                                                 borderType,
+                                                 borderValue,
+                                                 pBuffer});
 }
 KelResult keliEigenValsVecsBorder_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pEigenVV, int eigStep,
                                             KelSize roiSize, KelEigenKernelType kernType, int apertureSize,
                                             int avgWindow, KelBorderKind borderType, uint8_t borderValue,
                                             uint8_t* pBuffer) {
-  return kel::findEigenvectors<uint8_t>({{pSrc, srcStep},
-                                         {pEigenVV, eigStep},
-                                         roiSize,
-                                         kernType,
-                                         apertureSize,
-                                         avgWindow,
-                                         borderType,
-                                         borderValue,
-                                         pBuffer});
+  return kel::features::findEigenvectors<uint8_t>({{pSrc, srcStep},
+                                                   {pEigenVV, eigStep},
+                                                   roiSize,
+                                                   kernType,
+                                                   apertureSize,
+                                                   avgWindow,
+                                                   borderType,
+                                                   borderValue,
+                                                   pBuffer});
 }
 KelResult keliEigenValsVecs_32f_C1R(const float* pSrc, int srcStep, float* pEigenVV, int eigStep, KelSize roiSize,
                                     KelEigenKernelType kernType, int apertureSize, int avgWindow, uint8_t* pBuffer) {
@@ -225,28 +225,28 @@ KelResult keliEigenValsVecs_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* p
 KelResult keliMinEigenValBorder_32f_C1R(const float* pSrc, int srcStep, float* pMinEigenVal, int minValStep,
                                         KelSize roiSize, KelEigenKernelType kernType, int apertureSize, int avgWindow,
                                         KelBorderKind borderType, float borderValue, uint8_t* pBuffer) {
-  return kel::findSmallerEigenvalue<float>({{pSrc, srcStep},
-                                            {pMinEigenVal, minValStep},
-                                            roiSize,
-                                            kernType,
-                                            apertureSize,
-                                            avgWindow,
-                                            borderType,
-                                            borderValue,
-                                            pBuffer});
+  return kel::features::findSmallerEigenvalue<float>({{pSrc, srcStep},
+                                                      {pMinEigenVal, minValStep},
+                                                      roiSize,
+                                                      kernType,
+                                                      apertureSize,
+                                                      avgWindow,
+                                                      borderType,
+                                                      borderValue,
+                                                      pBuffer});
 }
 KelResult keliMinEigenValBorder_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pMinEigenVal, int minValStep,
                                           KelSize roiSize, KelEigenKernelType kernType, int apertureSize, int avgWindow,
                                           KelBorderKind borderType, uint8_t borderValue, uint8_t* pBuffer) {
-  return kel::findSmallerEigenvalue<uint8_t>({{pSrc, srcStep},
-                                              {pMinEigenVal, minValStep},
-                                              roiSize,
-                                              kernType,
-                                              apertureSize,
-                                              avgWindow,
-                                              borderType,
-                                              borderValue,
-                                              pBuffer});
+  return kel::features::findSmallerEigenvalue<uint8_t>({{pSrc, srcStep},
+                                                        {pMinEigenVal, minValStep},
+                                                        roiSize,
+                                                        kernType,
+                                                        apertureSize,
+                                                        avgWindow,
+                                                        borderType,
+                                                        borderValue,
+                                                        pBuffer});
 }
 KelResult keliMinEigenVal_32f_C1R(const float* pSrc, int srcStep, float* pMinEigenVal, int minValStep, KelSize roiSize,
                                   KelEigenKernelType kernType, int apertureSize, int avgWindow, uint8_t* pBuffer) {
@@ -262,16 +262,16 @@ KelResult keliMinEigenVal_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pMi
 
 KelResult keliEigenValsVecsGetBufferSize_32f_C1R(KelSize roiSize, int apertureSize, int avgWindow,
                                                  int32_t* pBufferSize) {
-  return kel::reportBufferSize<float>(roiSize, apertureSize, avgWindow, pBufferSize);
+  return kel::features::reportBufferSize<float>(roiSize, apertureSize, avgWindow, pBufferSize);
 }
 KelResult keliEigenValsVecsGetBufferSize_8u32f_C1R(KelSize roiSize, int apertureSize, int avgWindow,
                                                    int32_t* pBufferSize) {
-  return kel::reportBufferSize<uint8_t>(roiSize, apertureSize, avgWindow, pBufferSize);
+  return kel::features::reportBufferSize<uint8_t>(roiSize, apertureSize, avgWindow, pBufferSize);
 }
 KelResult keliMinEigenValGetBufferSize_32f_C1R(KelSize roiSize, int apertureSize, int avgWindow, int32_t* pBufferSize) {
-  return kel::reportBufferSize<float>(roiSize, apertureSize, avgWindow, pBufferSize);
+  return kel::features::reportBufferSize<float>(roiSize, apertureSize, avgWindow, pBufferSize);
 }
 KelResult keliMinEigenValGetBufferSize_8u32f_C1R(KelSize roiSize, int apertureSize, int avgWindow,
                                                  int32_t* pBufferSize) {
-  return kel::reportBufferSize<uint8_t>(roiSize, apertureSize, avgWindow, pBufferSize);
+  return kel::features::reportBufferSize<uint8_t>(roiSize, apertureSize, avgWindow, pBufferSize);
 }

@@ -11,7 +11,7 @@
 #include "core/nonzero.h"
 #include "features/corners/fast_spec.h"
 
-namespace kel {
+namespace kel::features {
 namespace {
 
 constexpr uint8_t kBrightArc = 0x40, kDarkArc = 0x80;
@@ -277,13 +277,13 @@ KelResult detect(const Request& r, KelPoint offset, KelSize size, const KelFastN
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::features
 
 KelResult keliFastN_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDstCorner, int dstCornerStep, uint8_t* pDstScore,
                            int dstScoreStep, int32_t* pNumCorner, KelPoint roiOffset, KelSize roiSize,
                            const KelFastNSpec* pSpec, uint8_t* pBuffer) {
-  return kel::detect({{pSrc, srcStep}, {pDstCorner, dstCornerStep}, {pDstScore, dstScoreStep}, pBuffer}, roiOffset,
-                     roiSize, pSpec, pNumCorner);
+  return kel::features::detect({{pSrc, srcStep}, {pDstCorner, dstCornerStep}, {pDstScore, dstScoreStep}, pBuffer},
+                               roiOffset, roiSize, pSpec, pNumCorner);
 }
 
 // Callers allocate by this number, so it is fixed, whatever is used.

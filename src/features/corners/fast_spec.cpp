@@ -5,7 +5,7 @@
 #include "core/numbers.h"
 #include "core/rows.h"
 
-namespace kel {
+namespace kel::features {
 namespace {
 
 constexpr uint32_t kIdentity = 0x4B617390;
@@ -69,16 +69,16 @@ KelResult readFastSpec(const KelFastNSpec* record, FastSpec& spec) {
   return spec.identity == kIdentity ? checkImages(spec.dataType, spec.channels) : kelErrContextMismatch;
 }
 
-}  // namespace kel
+}  // namespace kel::features
 
 KelResult keliFastNGetSize(KelSize srcSize, int circleRadius, int N, int orientationBins, KelFastNOption option,
                            KelDataKind dataType, int nChannel, int32_t* pSpecSize) {
   if (!pSpecSize) return kelErrNullPtr;
   if (kel::isEmpty(srcSize)) return kelErrSize;
-  const kel::FastSpec spec{0, dataType, nChannel, srcSize, circleRadius, N, orientationBins, option, 0};
-  if (const KelResult failed = kel::check(spec)) return failed;
+  const kel::features::FastSpec spec{0, dataType, nChannel, srcSize, circleRadius, N, orientationBins, option, 0};
+  if (const KelResult failed = kel::features::check(spec)) return failed;
   // Callers allocate by this number, so it is fixed.
-  *pSpecSize = 8 * kel::FastCircle(circleRadius).length + 68;
+  *pSpecSize = 8 * kel::features::FastCircle(circleRadius).length + 68;
   return kelOk;
 }
 
@@ -87,10 +87,10 @@ KelResult keliFastNInit(KelSize srcSize, int circleRadius, int N, int orientatio
   if (!pSpec) return kelErrNullPtr;
   if (kel::isEmpty(srcSize)) return kelErrSize;
   if (threshold < 0) return kelErrThreshold;
-  const kel::FastSpec spec{kel::kIdentity,  dataType,     nChannel,
-                           srcSize,         circleRadius, N,
-                           orientationBins, option,       kel::integerThreshold(threshold)};
-  if (const KelResult failed = kel::check(spec)) return failed;
+  const kel::features::FastSpec spec{
+      kel::features::kIdentity,        dataType, nChannel, srcSize, circleRadius, N, orientationBins, option,
+      kel::integerThreshold(threshold)};
+  if (const KelResult failed = kel::features::check(spec)) return failed;
 
   auto* const bytes = reinterpret_cast<uint8_t*>(pSpec);
   *bytes = uint8_t(8 - reinterpret_cast<uintptr_t>(bytes) % 8);

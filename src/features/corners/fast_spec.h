@@ -3,7 +3,7 @@
 
 #include "kelcv/features.h"
 
-namespace kel {
+namespace kel::features {
 
 struct FastSpec {
   uint32_t identity;
@@ -30,4 +30,4 @@ struct FastCircle {
   explicit FastCircle(int radius);
 };
 
-}  // namespace kel
+}  // namespace kel::features

@@ -4,7 +4,7 @@
 #include "filters/derivatives/gradient_vectors.h"
 #include "kelcv/features.h"
 
-namespace kel {
+namespace kel::features {
 namespace {
 
 template <class T> KelResult harrisCorner(const GradientRequest<T>& r, Rows<float> out, float k, float scale) {
@@ -46,9 +46,9 @@ KelResult reportBufferSize(KelSize size, KelMaskCode mask, int window, KelDataKi
       return;
     }
     int32_t derivatives = 0, means = 0;
-    failed = GradientVectorGetBufferSize({int(w), int(h)}, mask, type, 1, &derivatives);
+    failed = filters::GradientVectorGetBufferSize({int(w), int(h)}, mask, type, 1, &derivatives);
     if (failed) return;
-    failed = FilterBoxBorderGetBufferSize({int(width), int(height)}, {window, window}, kelType32f, 1, &means);
+    failed = filters::FilterBoxBorderGetBufferSize({int(width), int(height)}, {window, window}, kelType32f, 1, &means);
     const int64_t plane = roundUp(4 * w, 32) * h, derivativePlane = roundUp(pixel == 1 ? 2 * w : 4 * w, 32) * h;
     const int64_t framed = strip && (width == 1 || height == 1) ? (width + 2) * (height + 2) * pixel : 0;
     const int64_t rest = std::max({int64_t(derivatives), framed, means + (strip ? plane : 0)});
@@ -72,23 +72,23 @@ KelResult reportBufferSize(KelSize size, KelMaskCode mask, int window, KelDataKi
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::features
 
 KelResult keliHarrisCorner_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                    KelDiffFilterType filterType, KelMaskCode filterMask, int avgWndSize, float k,
                                    float scale, KelBorderKind borderType, float borderValue, uint8_t* pBuffer) {
-  return kel::harrisCorner<float>(
+  return kel::features::harrisCorner<float>(
       {{pSrc, srcStep}, roiSize, filterType, filterMask, avgWndSize, borderType, borderValue, pBuffer}, {pDst, dstStep},
       k, scale);
 }
 KelResult keliHarrisCorner_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                      KelDiffFilterType filterType, KelMaskCode filterMask, int avgWndSize, float k,
                                      float scale, KelBorderKind borderType, uint8_t borderValue, uint8_t* pBuffer) {
-  return kel::harrisCorner<uint8_t>(
+  return kel::features::harrisCorner<uint8_t>(
       {{pSrc, srcStep}, roiSize, filterType, filterMask, avgWndSize, borderType, borderValue, pBuffer}, {pDst, dstStep},
       k, scale);
 }
 KelResult keliHarrisCornerGetBufferSize(KelSize roiSize, KelMaskCode filterMask, int avgWndSize, KelDataKind dataType,
                                         int numChannels, int32_t* pBufferSize) {
-  return kel::reportBufferSize(roiSize, filterMask, avgWndSize, dataType, numChannels, pBufferSize);
+  return kel::features::reportBufferSize(roiSize, filterMask, avgWndSize, dataType, numChannels, pBufferSize);
 }

@@ -7,7 +7,7 @@
 #include "core/simd.h"
 #include "kelcv/features.h"
 
-namespace kel {
+namespace kel::features {
 namespace {
 
 // The magnitude of -2^31 is -2^31, which no threshold is below.
@@ -78,23 +78,23 @@ KelResult reportPeaksBufferSize(int width, int32_t* pBufferSize) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::features
 
 KelResult keliFindPeaks3x3_32f_C1R(const float* pSrc, int srcStep, KelSize roiSize, float threshold, KelPoint* pPeak,
                                    int maxPeakCount, int32_t* pPeakCount, KelNormKind norm, int border,
                                    uint8_t* pBuffer) {
-  return kel::findPeaks<float>({pSrc, srcStep}, roiSize, threshold, pPeak, maxPeakCount, pPeakCount, norm, border,
-                               pBuffer);
+  return kel::features::findPeaks<float>({pSrc, srcStep}, roiSize, threshold, pPeak, maxPeakCount, pPeakCount, norm,
+                                         border, pBuffer);
 }
 KelResult keliFindPeaks3x3_32s_C1R(const int32_t* pSrc, int srcStep, KelSize roiSize, int threshold, KelPoint* pPeak,
                                    int maxPeakCount, int32_t* pPeakCount, KelNormKind norm, int border,
                                    uint8_t* pBuffer) {
-  return kel::findPeaks<int32_t>({pSrc, srcStep}, roiSize, threshold, pPeak, maxPeakCount, pPeakCount, norm, border,
-                                 pBuffer);
+  return kel::features::findPeaks<int32_t>({pSrc, srcStep}, roiSize, threshold, pPeak, maxPeakCount, pPeakCount, norm,
+                                           border, pBuffer);
 }
 KelResult keliFindPeaks3x3GetBufferSize_32f_C1R(int roiWidth, int32_t* pBufferSize) {
-  return kel::reportPeaksBufferSize(roiWidth, pBufferSize);
+  return kel::features::reportPeaksBufferSize(roiWidth, pBufferSize);
 }
 KelResult keliFindPeaks3x3GetBufferSize_32s_C1R(int roiWidth, int32_t* pBufferSize) {
-  return kel::reportPeaksBufferSize(roiWidth, pBufferSize);
+  return kel::features::reportPeaksBufferSize(roiWidth, pBufferSize);
 }

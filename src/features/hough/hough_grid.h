@@ -7,7 +7,7 @@
 
 #include "core/rows.h"
 
-namespace kel {
+namespace kel::features {
 
 // The sizes are fixed: callers allocate by them. They are formed as floating-point numbers and can be far larger
 // than any grid in memory.
@@ -32,4 +32,4 @@ inline KelResult reportWrappedSize(double bytes, int32_t* pSize) {
   return bytes > INT32_MAX ? kelWarnSizeOverflow : kelOk;
 }
 
-}  // namespace kel
+}  // namespace kel::features

@@ -14,7 +14,7 @@ struct __attribute__((packed)) KelHoughProbLineSpec {
   } angles[];
 };
 
-namespace kel {
+namespace kel::features {
 namespace {
 
 // The same numbers every time, so that an image always has the same segments.
@@ -201,23 +201,23 @@ double bufferSize(KelSize size, const HoughGrid& grid) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::features
 
 KelResult keliHoughProbLineGetSize_8u_C1R(KelSize roiSize, KelPointPolar delta, int32_t* pSpecSize, int32_t* pBufSize) {
   if (!pSpecSize || !pBufSize) return kelErrNullPtr;
   if (kel::isEmpty(roiSize)) return kelErrSize;
-  if (!kel::isPositive(delta)) return kelErrBadArg;
-  const kel::HoughGrid grid(roiSize, delta);
-  const KelResult result = kel::reportWrappedSize(kel::specSize(grid), pSpecSize);
-  return std::max(result, kel::reportWrappedSize(kel::bufferSize(roiSize, grid), pBufSize));
+  if (!kel::features::isPositive(delta)) return kelErrBadArg;
+  const kel::features::HoughGrid grid(roiSize, delta);
+  const KelResult result = kel::features::reportWrappedSize(kel::features::specSize(grid), pSpecSize);
+  return std::max(result, kel::features::reportWrappedSize(kel::features::bufferSize(roiSize, grid), pBufSize));
 }
 
 KelResult keliHoughProbLineInit_8u32f_C1R(KelSize roiSize, KelPointPolar delta, int hint, KelHoughProbLineSpec* pSpec) {
   if (kel::isEmpty(roiSize)) return kelErrSize;
-  if (!kel::isPositive(delta)) return kelErrBadArg;
+  if (!kel::features::isPositive(delta)) return kelErrBadArg;
   if (!pSpec) return kelErrNullPtr;
-  const kel::HoughGrid grid(roiSize, delta);
-  if (kel::specSize(grid) > INT32_MAX) return kelErrSizeTooLarge;
+  const kel::features::HoughGrid grid(roiSize, delta);
+  if (kel::features::specSize(grid) > INT32_MAX) return kelErrSizeTooLarge;
 
   pSpec->step = delta;
   pSpec->hint = hint;
@@ -235,9 +235,9 @@ KelResult keliHoughProbLine_8u32f_C1R(const uint8_t* pSrc, int srcStep, KelSize 
   if (!pSrc || !pLine || !pLineCount || !pBuffer || !pSpec) return kelErrNullPtr;
   if (kel::isEmpty(roiSize)) return kelErrSize;
   if (threshold < 1 || lineLength < 0 || lineGap < 0) return kelErrBadArg;
-  const kel::HoughGrid grid(roiSize, pSpec->step);
-  if (kel::bufferSize(roiSize, grid) > INT32_MAX) return kelErrSizeTooLarge;
+  const kel::features::HoughGrid grid(roiSize, pSpec->step);
+  if (kel::features::bufferSize(roiSize, grid) > INT32_MAX) return kelErrSizeTooLarge;
 
-  return kel::findSegments({pSrc, srcStep}, roiSize, grid, *pSpec, {threshold, lineLength, lineGap},
-                           {pLine, maxLineCount, pLineCount}, pBuffer);
+  return kel::features::findSegments({pSrc, srcStep}, roiSize, grid, *pSpec, {threshold, lineLength, lineGap},
+                                     {pLine, maxLineCount, pLineCount}, pBuffer);
 }

@@ -10,7 +10,7 @@
 #include "filters/box/box_row_sums.h"
 #include "filters/pipeline/pipeline_sizes.h"
 
-namespace kel {
+namespace kel::filters {
 namespace {
 
 using namespace box;
@@ -316,4 +316,4 @@ KelResult FilterBoxBorderGetBufferSize(KelSize roiSize, KelSize maskSize, KelDat
   return reportSize(4 * numChannels * strips + row + ring, pBufferSize);
 }
 
-}  // namespace kel
+}  // namespace kel::filters

@@ -3,7 +3,7 @@
 
 #include "kelcv/types.h"
 
-namespace kel {
+namespace kel::filters {
 
 // out(x, y) is the mean of the maskSize window around the region's pixel (x, y); of an even window the
 // larger half lies to the right and below. Source and destination are the same or do not overlap. With
@@ -16,4 +16,4 @@ KelResult FilterBoxBorder_32f_C1R(const float* pSrc, int32_t srcStep, float* pDs
 KelResult FilterBoxBorderGetBufferSize(KelSize roiSize, KelSize maskSize, KelDataKind dataType, int32_t numChannels,
                                        int32_t* pBufferSize);
 
-}  // namespace kel
+}  // namespace kel::filters

@@ -6,7 +6,7 @@
 #include "core/rows.h"
 #include "core/simd.h"
 
-namespace kel {
+namespace kel::filters {
 namespace {
 
 // Rounding to nearest, subnormals kept and nothing trapped, whatever the caller runs with. Exceptions of
@@ -64,7 +64,7 @@ Floats angles(Floats y, Floats x) {
   const Ints ordinary = isOrdinary(ay) & isOrdinary(ax);
   if (signBits(~ordinary)) {
     for (int i = 0; i < 4; ++i) {
-      if (!ordinary[i]) angle[i] = kel::angle(y[i], x[i]);
+      if (!ordinary[i]) angle[i] = kel::filters::angle(y[i], x[i]);
     }
   }
   return angle;
@@ -89,4 +89,4 @@ KelResult Atan2_32f(const float* y, const float* x, float* dst, int32_t n) {
   return kelOk;
 }
 
-}  // namespace kel
+}  // namespace kel::filters

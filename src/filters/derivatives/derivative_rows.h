@@ -18,7 +18,7 @@
 #include "filters/derivatives/row_pieces.h"
 #include "filters/pixels.h"
 
-namespace kel {
+namespace kel::filters {
 
 // The filters work on single numbers and on whole vectors of them; `c` points at the middle one of
 // 2 * radius + 1 neighbours. A slope with direction 1 rises to the right or downwards, one with -1 the other
@@ -123,4 +123,4 @@ void derivatives(const RowPieces<T, Filter::radius>& piece, Rows<DerivativeOf<T>
   for (; x < n; x += lanes) output(std::min(x, n - lanes), Vector{});
 }
 
-}  // namespace kel
+}  // namespace kel::filters

@@ -4,7 +4,7 @@
 #include "filters/derivatives/derivative_rows.h"
 #include "filters/pipeline/pipeline_sizes.h"
 
-namespace kel {
+namespace kel::filters {
 namespace {
 
 // --- Bytes: exact, in whatever order ---
@@ -167,4 +167,4 @@ KelResult FilterScharrBorderGetBufferSize(KelSize region, KelMaskCode mask, KelD
   return FilterDerivBorderGetBufferSize(region, mask, srcType, dstType, channels, size);
 }
 
-}  // namespace kel
+}  // namespace kel::filters

@@ -9,7 +9,7 @@
 
 #include "kelcv/types.h"
 
-namespace kel {
+namespace kel::filters {
 
 template <class T> using DerivativeOf = std::conditional_t<sizeof(T) == 1, int16_t, T>;
 
@@ -59,4 +59,4 @@ KelResult FilterDerivBorderGetBufferSizeNo16s(KelSize region, KelMaskCode mask, 
 KelResult FilterScharrBorderGetBufferSize(KelSize region, KelMaskCode mask, KelDataKind srcType, KelDataKind dstType,
                                           int32_t channels, int32_t* size);
 
-}  // namespace kel
+}  // namespace kel::filters

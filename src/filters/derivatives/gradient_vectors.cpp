@@ -7,7 +7,7 @@
 #include "filters/derivatives/derivative_rows.h"
 #include "filters/derivatives/magnitude.h"
 
-namespace kel {
+namespace kel::filters {
 namespace {
 
 template <class T> struct Outputs {
@@ -134,4 +134,4 @@ KelResult GradientVectorGetBufferSize(KelSize region, KelMaskCode mask, KelDataK
   return reportSize(results + (longSide + 2 * radius) * channels * (strip + 2 * radius) * pixel, size);
 }
 
-}  // namespace kel
+}  // namespace kel::filters

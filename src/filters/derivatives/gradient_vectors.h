@@ -7,7 +7,7 @@
 
 #include "filters/derivatives/derivatives.h"
 
-namespace kel {
+namespace kel::filters {
 
 // Type is kelDiffFilterSobel or kelDiffFilterScharr, the latter for 3x3 only.
 template <KelDiffFilterType Type, class T>
@@ -25,4 +25,4 @@ inline constexpr auto& GradientVectorScharrBorder_32f_C1R = gradientBorder<kelDi
 KelResult GradientVectorGetBufferSize(KelSize region, KelMaskCode mask, KelDataKind type, int32_t channels,
                                       int32_t* size);
 
-}  // namespace kel
+}  // namespace kel::filters

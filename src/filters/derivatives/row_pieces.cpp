@@ -4,7 +4,7 @@
 
 #include "core/memory.h"
 
-namespace kel {
+namespace kel::filters {
 
 template <class T, int Radius>
 RowPieces<T, Radius>::RowPieces(Rows<const T> source, KelSize region, KelBorderKind border, T borderValue, void* buffer,
@@ -70,4 +70,4 @@ template class RowPieces<uint8_t, 2>;
 template class RowPieces<float, 1>;
 template class RowPieces<float, 2>;
 
-}  // namespace kel
+}  // namespace kel::filters

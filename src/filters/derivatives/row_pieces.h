@@ -4,7 +4,7 @@
 #include "core/border.h"
 #include "core/rows.h"
 
-namespace kel {
+namespace kel::filters {
 
 // The pieces follow each other from top to bottom and from left to right: the few pixels beside a side that
 // is not in memory, and between them the rest of the row, whose source is read where it is.
@@ -47,4 +47,4 @@ template <class T, int Radius> class RowPieces {
   T made_[kRows][4 * Radius];        // and what is there
 };
 
-}  // namespace kel
+}  // namespace kel::filters

@@ -4,7 +4,7 @@
 #include "core/rows.h"
 #include "kelcv/filters.h"
 
-namespace kel {
+namespace kel::filters {
 namespace {
 
 template <class T> KelResult sobelKernel(T* pDst, int size, int order, int sign) {
@@ -28,11 +28,11 @@ template <class T> KelResult sobelKernel(T* pDst, int size, int order, int sign)
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::filters
 
 KelResult keliGenSobelKernel_16s(int16_t* pDst, int kernelSize, int dx, int sign) {
-  return kel::sobelKernel(pDst, kernelSize, dx, sign);
+  return kel::filters::sobelKernel(pDst, kernelSize, dx, sign);
 }
 KelResult keliGenSobelKernel_32f(float* pDst, int kernelSize, int dx, int sign) {
-  return kel::sobelKernel(pDst, kernelSize, dx, sign);
+  return kel::filters::sobelKernel(pDst, kernelSize, dx, sign);
 }

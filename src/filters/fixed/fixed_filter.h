@@ -1,4 +1,4 @@
-// Filters an image with a fixed row shape and a fixed column shape, for all families that do.
+// Filters an image with a row shape and a column shape that are fixed when it is compiled.
 //
 // Every row is filtered once, into a ring of as many rows as a column has taps. What lies above and below
 // the image is found there too: mirrored and repeated rows are rows of the ring, rows in memory are filtered
@@ -8,16 +8,14 @@
 #include <algorithm>
 
 #include "core/buffer_size.h"
-#include "core/check.h"
 #include "core/memory.h"
 #include "core/rows.h"
 #include "core/scratch.h"
 #include "core/simd.h"
 #include "filters/fixed/fixed_kernels.h"
-#include "filters/pipeline/pipeline_sizes.h"
 #include "filters/pixels.h"
 
-namespace kel {
+namespace kel::filters {
 
 // Output rows y to y + 3 at once, which saves a third of the time: most filtered rows never leave the
 // registers. `entering` are the source rows that enter the window of the first of them and of the next ones, `ring`
@@ -138,45 +136,4 @@ void filterFixed(Rows<const Src> src, Rows<Dst> dst, KelSize size, Border border
   }
 }
 
-// A column shape, and a row shape for each of its planes.
-template <class Column, class... Row> struct Shapes {
-  template <class Mid, class Src, class Dst>
-  static void filter(Rows<const Src> src, Rows<Dst> dst, KelSize size, Border border, Src value, void* buffer) {
-    filterFixed<Mid, Column, Row...>(src, dst, size, border, value, buffer);
-  }
-};
-
-// A filter with two masks, behind the checks that all of them share. Filtered rows of bytes fit 16 bits.
-template <class Shapes3x3, class Shapes5x5, class Src, class Dst>
-KelResult filterWithMask(Rows<const Src> src, Rows<Dst> dst, KelSize size, KelMaskCode mask, KelBorderKind border,
-                         Src value, void* buffer) {
-  if (!buffer) return kelErrNullPtr;
-  if (const KelResult failed = checkImages(size.width, size.height, src, dst)) return failed;
-  if (!isFilterBorder(border)) return kelErrBorder;
-  if (mask != kelMask3x3 && mask != kelMask5x5) return kelErrMaskSize;
-
-  using Mid = std::conditional_t<std::is_same_v<Src, float>, float, int16_t>;
-  if (mask == kelMask3x3)
-    Shapes3x3::template filter<Mid>(src, dst, size, Border(border), value, buffer);
-  else
-    Shapes5x5::template filter<Mid>(src, dst, size, Border(border), value, buffer);
-  return kelOk;
-}
-
-// Answers a query for the work buffer. Callers allocate by these numbers, so they are fixed, whatever a filter uses:
-// a row has `bytes` for each pixel of a width rounded up to 16.
-template <class Src>
-KelResult reportFixedFilterSize(KelSize size, KelMaskCode mask, int64_t bytes, int64_t more, int64_t moreForTap,
-                                int32_t* pBufferSize) {
-  if (!pBufferSize) return kelErrNullPtr;
-  if (isEmpty(size)) return kelErrSize;
-  if (mask != kelMask3x3 && mask != kelMask5x5) return kelErrMaskSize;
-
-  const int64_t taps = mask == kelMask3x3 ? 3 : 5;
-  const int64_t stages = std::is_same_v<Src, float>
-                             ? RowPipelineBufferSize_32f_C1R(taps) + ColumnPipelineBufferSize_32f_C1R(taps)
-                             : RowPipelineBufferSize_8u16s_C1R(taps) + ColumnPipelineBufferSize_16s_C1R(size.width);
-  return reportSize(roundUp(size.width, 16) * bytes * (2 * taps + 15) + moreForTap * taps + more + stages, pBufferSize);
-}
-
-}  // namespace kel
+}  // namespace kel::filters

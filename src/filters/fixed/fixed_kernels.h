@@ -14,7 +14,7 @@
 #include "core/border.h"
 #include "core/simd.h"
 
-namespace kel {
+namespace kel::filters {
 
 // --- Rows: pixels from left to right; `sum` is what the taps add up to ---
 
@@ -200,4 +200,4 @@ void filterColumns(In* const* rows, Out* out, int64_t width, int64_t y, int64_t 
   }
 }
 
-}  // namespace kel
+}  // namespace kel::filters

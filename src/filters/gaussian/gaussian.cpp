@@ -9,12 +9,12 @@
 #include "core/buffer_size.h"
 #include "core/scratch.h"
 #include "filters/gaussian/gaussian_spec.h"
-#include "filters/pipeline/ordered_sums.h"
-#include "filters/pipeline/row_parts.h"
+#include "filters/ordered_sums.h"
+#include "filters/row_parts.h"
 #include "filters/row_ring.h"
 #include "kelcv/filters.h"
 
-namespace kel {
+namespace kel::filters {
 namespace {
 
 // Integers are rounded, or cut off.
@@ -226,149 +226,149 @@ KelResult filterWithItsBorder(Rows<const T> src, Rows<T> dst, KelSize size, cons
 }
 
 }  // namespace
-}  // namespace kel
-
-using namespace kel;
+}  // namespace kel::filters
 
 KelResult keliFilterGaussian_8u_C1R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
                                       KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
                                       const KelGaussianSpec* pSpec, uint8_t* pBuffer) {
-  return filterGaussian<1>(Rows<const uint8_t>(pSrc, srcStep), Rows<uint8_t>(pDst, dstStep), roiSize, borderType,
-                           pBorderValue, pSpec, pBuffer);
+  return kel::filters::filterGaussian<1>(kel::Rows<const uint8_t>(pSrc, srcStep), kel::Rows<uint8_t>(pDst, dstStep),
+                                         roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussian_8u_C3R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
                                       KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
                                       const KelGaussianSpec* pSpec, uint8_t* pBuffer) {
-  return filterGaussian<3>(Rows<const uint8_t>(pSrc, srcStep), Rows<uint8_t>(pDst, dstStep), roiSize, borderType,
-                           pBorderValue, pSpec, pBuffer);
+  return kel::filters::filterGaussian<3>(kel::Rows<const uint8_t>(pSrc, srcStep), kel::Rows<uint8_t>(pDst, dstStep),
+                                         roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussian_16u_C1R_L(const uint16_t* pSrc, int64_t srcStep, uint16_t* pDst, int64_t dstStep,
                                        KelSizeL roiSize, KelBorderKind borderType, const uint16_t* pBorderValue,
                                        const KelGaussianSpec* pSpec, uint8_t* pBuffer) {
-  return filterGaussian<1>(Rows<const uint16_t>(pSrc, srcStep), Rows<uint16_t>(pDst, dstStep), roiSize, borderType,
-                           pBorderValue, pSpec, pBuffer);
+  return kel::filters::filterGaussian<1>(kel::Rows<const uint16_t>(pSrc, srcStep), kel::Rows<uint16_t>(pDst, dstStep),
+                                         roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussian_16u_C3R_L(const uint16_t* pSrc, int64_t srcStep, uint16_t* pDst, int64_t dstStep,
                                        KelSizeL roiSize, KelBorderKind borderType, const uint16_t* pBorderValue,
                                        const KelGaussianSpec* pSpec, uint8_t* pBuffer) {
-  return filterGaussian<3>(Rows<const uint16_t>(pSrc, srcStep), Rows<uint16_t>(pDst, dstStep), roiSize, borderType,
-                           pBorderValue, pSpec, pBuffer);
+  return kel::filters::filterGaussian<3>(kel::Rows<const uint16_t>(pSrc, srcStep), kel::Rows<uint16_t>(pDst, dstStep),
+                                         roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussian_16s_C1R_L(const int16_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
                                        KelSizeL roiSize, KelBorderKind borderType, const int16_t* pBorderValue,
                                        const KelGaussianSpec* pSpec, uint8_t* pBuffer) {
-  return filterGaussian<1>(Rows<const int16_t>(pSrc, srcStep), Rows<int16_t>(pDst, dstStep), roiSize, borderType,
-                           pBorderValue, pSpec, pBuffer);
+  return kel::filters::filterGaussian<1>(kel::Rows<const int16_t>(pSrc, srcStep), kel::Rows<int16_t>(pDst, dstStep),
+                                         roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussian_16s_C3R_L(const int16_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
                                        KelSizeL roiSize, KelBorderKind borderType, const int16_t* pBorderValue,
                                        const KelGaussianSpec* pSpec, uint8_t* pBuffer) {
-  return filterGaussian<3>(Rows<const int16_t>(pSrc, srcStep), Rows<int16_t>(pDst, dstStep), roiSize, borderType,
-                           pBorderValue, pSpec, pBuffer);
+  return kel::filters::filterGaussian<3>(kel::Rows<const int16_t>(pSrc, srcStep), kel::Rows<int16_t>(pDst, dstStep),
+                                         roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussian_32f_C1R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
                                        KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,
                                        const KelGaussianSpec* pSpec, uint8_t* pBuffer) {
-  return filterGaussian<1>(Rows<const float>(pSrc, srcStep), Rows<float>(pDst, dstStep), roiSize, borderType,
-                           pBorderValue, pSpec, pBuffer);
+  return kel::filters::filterGaussian<1>(kel::Rows<const float>(pSrc, srcStep), kel::Rows<float>(pDst, dstStep),
+                                         roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussian_32f_C3R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
                                        KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,
                                        const KelGaussianSpec* pSpec, uint8_t* pBuffer) {
-  return filterGaussian<3>(Rows<const float>(pSrc, srcStep), Rows<float>(pDst, dstStep), roiSize, borderType,
-                           pBorderValue, pSpec, pBuffer);
+  return kel::filters::filterGaussian<3>(kel::Rows<const float>(pSrc, srcStep), kel::Rows<float>(pDst, dstStep),
+                                         roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 
 KelResult keliFilterGaussian_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
                                     KelBorderKind borderType, const uint8_t* pBorderValue, const uint8_t* pSpec,
                                     uint8_t* pBuffer) {
-  return filterGaussian<1>(Rows<const uint8_t>(pSrc, srcStep), Rows<uint8_t>(pDst, dstStep), roiSize, borderType,
-                           pBorderValue, pSpec, pBuffer);
+  return kel::filters::filterGaussian<1>(kel::Rows<const uint8_t>(pSrc, srcStep), kel::Rows<uint8_t>(pDst, dstStep),
+                                         roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussian_8u_C3R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
                                     KelBorderKind borderType, const uint8_t* pBorderValue, const uint8_t* pSpec,
                                     uint8_t* pBuffer) {
-  return filterGaussian<3>(Rows<const uint8_t>(pSrc, srcStep), Rows<uint8_t>(pDst, dstStep), roiSize, borderType,
-                           pBorderValue, pSpec, pBuffer);
+  return kel::filters::filterGaussian<3>(kel::Rows<const uint8_t>(pSrc, srcStep), kel::Rows<uint8_t>(pDst, dstStep),
+                                         roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussian_16u_C1R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep, KelSize roiSize,
                                      KelBorderKind borderType, const uint16_t* pBorderValue, const uint8_t* pSpec,
                                      uint8_t* pBuffer) {
-  return filterGaussian<1>(Rows<const uint16_t>(pSrc, srcStep), Rows<uint16_t>(pDst, dstStep), roiSize, borderType,
-                           pBorderValue, pSpec, pBuffer);
+  return kel::filters::filterGaussian<1>(kel::Rows<const uint16_t>(pSrc, srcStep), kel::Rows<uint16_t>(pDst, dstStep),
+                                         roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussian_16u_C3R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep, KelSize roiSize,
                                      KelBorderKind borderType, const uint16_t* pBorderValue, const uint8_t* pSpec,
                                      uint8_t* pBuffer) {
-  return filterGaussian<3>(Rows<const uint16_t>(pSrc, srcStep), Rows<uint16_t>(pDst, dstStep), roiSize, borderType,
-                           pBorderValue, pSpec, pBuffer);
+  return kel::filters::filterGaussian<3>(kel::Rows<const uint16_t>(pSrc, srcStep), kel::Rows<uint16_t>(pDst, dstStep),
+                                         roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussian_16s_C1R(const int16_t* pSrc, int srcStep, int16_t* pDst, int dstStep, KelSize roiSize,
                                      KelBorderKind borderType, const int16_t* pBorderValue, const uint8_t* pSpec,
                                      uint8_t* pBuffer) {
-  return filterGaussian<1>(Rows<const int16_t>(pSrc, srcStep), Rows<int16_t>(pDst, dstStep), roiSize, borderType,
-                           pBorderValue, pSpec, pBuffer);
+  return kel::filters::filterGaussian<1>(kel::Rows<const int16_t>(pSrc, srcStep), kel::Rows<int16_t>(pDst, dstStep),
+                                         roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussian_16s_C3R(const int16_t* pSrc, int srcStep, int16_t* pDst, int dstStep, KelSize roiSize,
                                      KelBorderKind borderType, const int16_t* pBorderValue, const uint8_t* pSpec,
                                      uint8_t* pBuffer) {
-  return filterGaussian<3>(Rows<const int16_t>(pSrc, srcStep), Rows<int16_t>(pDst, dstStep), roiSize, borderType,
-                           pBorderValue, pSpec, pBuffer);
+  return kel::filters::filterGaussian<3>(kel::Rows<const int16_t>(pSrc, srcStep), kel::Rows<int16_t>(pDst, dstStep),
+                                         roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussian_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                      KelBorderKind borderType, const float* pBorderValue, const uint8_t* pSpec,
                                      uint8_t* pBuffer) {
-  return filterGaussian<1>(Rows<const float>(pSrc, srcStep), Rows<float>(pDst, dstStep), roiSize, borderType,
-                           pBorderValue, pSpec, pBuffer);
+  return kel::filters::filterGaussian<1>(kel::Rows<const float>(pSrc, srcStep), kel::Rows<float>(pDst, dstStep),
+                                         roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussian_32f_C3R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                      KelBorderKind borderType, const float* pBorderValue, const uint8_t* pSpec,
                                      uint8_t* pBuffer) {
-  return filterGaussian<3>(Rows<const float>(pSrc, srcStep), Rows<float>(pDst, dstStep), roiSize, borderType,
-                           pBorderValue, pSpec, pBuffer);
+  return kel::filters::filterGaussian<3>(kel::Rows<const float>(pSrc, srcStep), kel::Rows<float>(pDst, dstStep),
+                                         roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 
 KelResult keliFilterGaussianBorder_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
                                           uint8_t borderValue, const uint8_t* pSpec, uint8_t* pBuffer) {
-  return filterWithItsBorder<1>(Rows<const uint8_t>(pSrc, srcStep), Rows<uint8_t>(pDst, dstStep), roiSize, &borderValue,
-                                pSpec, pBuffer);
+  return kel::filters::filterWithItsBorder<1>(kel::Rows<const uint8_t>(pSrc, srcStep),
+                                              kel::Rows<uint8_t>(pDst, dstStep), roiSize, &borderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussianBorder_8u_C3R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
                                           const uint8_t* pBorderValue, const uint8_t* pSpec, uint8_t* pBuffer) {
-  return filterWithItsBorder<3>(Rows<const uint8_t>(pSrc, srcStep), Rows<uint8_t>(pDst, dstStep), roiSize, pBorderValue,
-                                pSpec, pBuffer);
+  return kel::filters::filterWithItsBorder<3>(kel::Rows<const uint8_t>(pSrc, srcStep),
+                                              kel::Rows<uint8_t>(pDst, dstStep), roiSize, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussianBorder_16u_C1R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep,
                                            KelSize roiSize, uint16_t borderValue, const uint8_t* pSpec,
                                            uint8_t* pBuffer) {
-  return filterWithItsBorder<1>(Rows<const uint16_t>(pSrc, srcStep), Rows<uint16_t>(pDst, dstStep), roiSize,
-                                &borderValue, pSpec, pBuffer);
+  return kel::filters::filterWithItsBorder<1>(kel::Rows<const uint16_t>(pSrc, srcStep),
+                                              kel::Rows<uint16_t>(pDst, dstStep), roiSize, &borderValue, pSpec,
+                                              pBuffer);
 }
 KelResult keliFilterGaussianBorder_16u_C3R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep,
                                            KelSize roiSize, const uint16_t* pBorderValue, const uint8_t* pSpec,
                                            uint8_t* pBuffer) {
-  return filterWithItsBorder<3>(Rows<const uint16_t>(pSrc, srcStep), Rows<uint16_t>(pDst, dstStep), roiSize,
-                                pBorderValue, pSpec, pBuffer);
+  return kel::filters::filterWithItsBorder<3>(kel::Rows<const uint16_t>(pSrc, srcStep),
+                                              kel::Rows<uint16_t>(pDst, dstStep), roiSize, pBorderValue, pSpec,
+                                              pBuffer);
 }
 KelResult keliFilterGaussianBorder_16s_C1R(const int16_t* pSrc, int srcStep, int16_t* pDst, int dstStep,
                                            KelSize roiSize, int16_t borderValue, const uint8_t* pSpec,
                                            uint8_t* pBuffer) {
-  return filterWithItsBorder<1>(Rows<const int16_t>(pSrc, srcStep), Rows<int16_t>(pDst, dstStep), roiSize, &borderValue,
-                                pSpec, pBuffer);
+  return kel::filters::filterWithItsBorder<1>(kel::Rows<const int16_t>(pSrc, srcStep),
+                                              kel::Rows<int16_t>(pDst, dstStep), roiSize, &borderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussianBorder_16s_C3R(const int16_t* pSrc, int srcStep, int16_t* pDst, int dstStep,
                                            KelSize roiSize, const int16_t* pBorderValue, const uint8_t* pSpec,
                                            uint8_t* pBuffer) {
-  return filterWithItsBorder<3>(Rows<const int16_t>(pSrc, srcStep), Rows<int16_t>(pDst, dstStep), roiSize, pBorderValue,
-                                pSpec, pBuffer);
+  return kel::filters::filterWithItsBorder<3>(kel::Rows<const int16_t>(pSrc, srcStep),
+                                              kel::Rows<int16_t>(pDst, dstStep), roiSize, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussianBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                            float borderValue, const uint8_t* pSpec, uint8_t* pBuffer) {
-  return filterWithItsBorder<1>(Rows<const float>(pSrc, srcStep), Rows<float>(pDst, dstStep), roiSize, &borderValue,
-                                pSpec, pBuffer);
+  return kel::filters::filterWithItsBorder<1>(kel::Rows<const float>(pSrc, srcStep), kel::Rows<float>(pDst, dstStep),
+                                              roiSize, &borderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussianBorder_32f_C3R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                            const float* pBorderValue, const uint8_t* pSpec, uint8_t* pBuffer) {
-  return filterWithItsBorder<3>(Rows<const float>(pSrc, srcStep), Rows<float>(pDst, dstStep), roiSize, pBorderValue,
-                                pSpec, pBuffer);
+  return kel::filters::filterWithItsBorder<3>(kel::Rows<const float>(pSrc, srcStep), kel::Rows<float>(pDst, dstStep),
+                                              roiSize, pBorderValue, pSpec, pBuffer);
 }

@@ -10,7 +10,7 @@
 #include "filters/pipeline/pipeline_sizes.h"
 #include "kelcv/filters.h"
 
-namespace kel {
+namespace kel::filters {
 namespace {
 
 // --- Checks and sizes ---
@@ -102,16 +102,15 @@ void storeTaps(const float* kernel, const KelGaussianLegacySpec& header, uint8_t
 }
 
 }  // namespace
-}  // namespace kel
-
-using namespace kel;
+}  // namespace kel::filters
 
 KelResult keliFilterGaussianGetSpecSize_L(int kernelSize, KelDataKind dataType, int numChannels, int64_t* pSpecSize,
                                           int64_t* pInitBufferSize) {
   if (!pSpecSize || !pInitBufferSize) return kelErrNullPtr;
-  if (const KelResult failed = check({1, 1}, std::max(kernelSize, 0), dataType, numChannels)) return failed;
-  *pSpecSize = specSize(kernelSize);
-  *pInitBufferSize = kInitBufferSize;
+  if (const KelResult failed = kel::filters::check({1, 1}, std::max(kernelSize, 0), dataType, numChannels))
+    return failed;
+  *pSpecSize = kel::filters::specSize(kernelSize);
+  *pInitBufferSize = kel::filters::kInitBufferSize;
   return kelOk;
 }
 KelResult keliFilterGaussianGetSpecSize(int kernelSize, KelDataKind dataType, int numChannels, int32_t* pSpecSize,
@@ -120,28 +119,30 @@ KelResult keliFilterGaussianGetSpecSize(int kernelSize, KelDataKind dataType, in
   int64_t size, initSize;
   if (const KelResult failed = keliFilterGaussianGetSpecSize_L(kernelSize, dataType, numChannels, &size, &initSize))
     return failed;
-  if (const KelResult failed = reportSize(size, pSpecSize)) return failed;
-  return reportSize(initSize, pInitBufferSize);
+  if (const KelResult failed = kel::reportSize(size, pSpecSize)) return failed;
+  return kel::reportSize(initSize, pInitBufferSize);
 }
 
 KelResult keliFilterGaussianGetBufferSize_L(KelSizeL roiSize, int kernelSize, KelDataKind dataType,
                                             KelBorderKind borderType, int numChannels, int64_t* pBufferSize) {
   if (!pBufferSize) return kelErrNullPtr;
-  if (const KelResult failed = check(roiSize, std::max(kernelSize, 0), dataType, numChannels)) return failed;
-  if (!isFilterBorder(withoutUnusedKind(borderType))) return kelErrBorder;
-  return reportSize(bufferSize(roiSize.width, kernelSize, numChannels), pBufferSize);
+  if (const KelResult failed = kel::filters::check(roiSize, std::max(kernelSize, 0), dataType, numChannels))
+    return failed;
+  if (!kel::isFilterBorder(kel::filters::withoutUnusedKind(borderType))) return kelErrBorder;
+  return kel::reportSize(kel::filters::bufferSize(roiSize.width, kernelSize, numChannels), pBufferSize);
 }
 KelResult keliFilterGaussianGetBufferSize(KelSize roiSize, int kernelSize, KelDataKind dataType, int numChannels,
                                           int32_t* pSpecSize, int32_t* pBufferSize) {
   if (!pSpecSize || !pBufferSize) return kelErrNullPtr;
   const KelSizeL size{roiSize.width, roiSize.height};
-  if (const KelResult failed = check(size, uint32_t(kernelSize), dataType, numChannels)) return failed;
+  if (const KelResult failed = kel::filters::check(size, uint32_t(kernelSize), dataType, numChannels)) return failed;
   if (kernelSize < 0) return kelErrBadArg;
-  const int64_t specBytes = legacyGaussianSize(kernelSize, dataType) + specSize(kernelSize);
+  const int64_t specBytes = kel::filters::legacyGaussianSize(kernelSize, dataType) + kel::filters::specSize(kernelSize);
   if (specBytes > INT32_MAX) return kelErrSizeTooLarge;
-  const KelResult status = reportSize(std::max(legacyBufferSize(roiSize, kernelSize, dataType, numChannels),
-                                               bufferSize(size.width, kernelSize, numChannels)),
-                                      pBufferSize);
+  const KelResult status =
+      kel::reportSize(std::max(kel::filters::legacyBufferSize(roiSize, kernelSize, dataType, numChannels),
+                               kel::filters::bufferSize(size.width, kernelSize, numChannels)),
+                      pBufferSize);
   if (status == kelOk) *pSpecSize = int32_t(specBytes);
   return status;
 }
@@ -150,28 +151,29 @@ KelResult keliFilterGaussianInit_L(KelSizeL roiSize, int kernelSize, float sigma
                                    KelDataKind dataType, int numChannels, KelGaussianSpec* pSpec,
                                    uint8_t* pInitBuffer) {
   if (!pSpec || !pInitBuffer) return kelErrNullPtr;
-  if (const KelResult failed = check(roiSize, std::max(kernelSize, 0), dataType, numChannels)) return failed;
+  if (const KelResult failed = kel::filters::check(roiSize, std::max(kernelSize, 0), dataType, numChannels))
+    return failed;
   if (sigma <= 0) return kelErrBadArg;
-  if (!isFilterBorder(withoutUnusedKind(borderType))) return kelErrBorder;
-  fillKernel(kernelSize, sigma, gaussianKernel(pSpec));
-  storeHeader(kernelSize, dataType, pSpec);
+  if (!kel::isFilterBorder(kel::filters::withoutUnusedKind(borderType))) return kelErrBorder;
+  kel::filters::fillKernel(kernelSize, sigma, kel::filters::gaussianKernel(pSpec));
+  kel::filters::storeHeader(kernelSize, dataType, pSpec);
   return kelOk;
 }
 KelResult keliFilterGaussianInit(KelSize roiSize, int kernelSize, float sigma, KelBorderKind borderType,
                                  KelDataKind dataType, int numChannels, uint8_t* pSpec, uint8_t* pBuffer) {
   if (!pSpec || !pBuffer) return kelErrNullPtr;
   const KelSizeL size{roiSize.width, roiSize.height};
-  if (const KelResult failed = check(size, uint32_t(kernelSize), dataType, numChannels)) return failed;
+  if (const KelResult failed = kel::filters::check(size, uint32_t(kernelSize), dataType, numChannels)) return failed;
   if (!(sigma > 0)) return kelErrBadArg;
-  if (!isFilterBorder(borderType)) return kelErrBorder;
+  if (!kel::isFilterBorder(borderType)) return kelErrBorder;
   if (kernelSize < 0) return kelErrBadArg;
 
   const int fractionBits = dataType == kelType32f ? 0 : dataType == kelType8u ? 12 : 15;
   const KelGaussianLegacySpec header{kernelSize, sizeof header, dataType, borderType, fractionBits};
-  auto* const spec = reinterpret_cast<KelGaussianSpec*>(pSpec + legacyGaussianSize(kernelSize, dataType));
-  fillKernel(kernelSize, sigma, gaussianKernel(spec));
-  store(pSpec, header);
-  storeTaps(gaussianKernel(spec), header, pSpec);
-  storeHeader(kernelSize, dataType, spec);  // last: at some addresses, the last tap reaches into it
+  auto* const spec = reinterpret_cast<KelGaussianSpec*>(pSpec + kel::filters::legacyGaussianSize(kernelSize, dataType));
+  kel::filters::fillKernel(kernelSize, sigma, kel::filters::gaussianKernel(spec));
+  kel::store(pSpec, header);
+  kel::filters::storeTaps(kel::filters::gaussianKernel(spec), header, pSpec);
+  kel::filters::storeHeader(kernelSize, dataType, spec);  // last: at some addresses, the last tap reaches into it
   return kelOk;
 }

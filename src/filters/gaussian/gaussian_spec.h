@@ -26,7 +26,7 @@ struct KelGaussianLegacySpec {
   int32_t fractionBits;  // of integer taps
 };
 
-namespace kel {
+namespace kel::filters {
 
 inline float* gaussianKernel(const KelGaussianSpec* spec) {
   return reinterpret_cast<float*>(roundUp(reinterpret_cast<int64_t>(spec + 1), 64));
@@ -42,4 +42,4 @@ inline KelBorderKind withoutUnusedKind(KelBorderKind border) {
   return border >= kelBorderInMem && border <= 255 ? +kelBorderInMem : border;
 }
 
-}  // namespace kel
+}  // namespace kel::filters

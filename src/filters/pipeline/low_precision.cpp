@@ -8,7 +8,7 @@
 #include "filters/pipeline/row_pipeline.h"
 #include "kelcv/filters.h"
 
-namespace kel {
+namespace kel::filters {
 namespace {
 
 template <int Channels> using LowRowFilter = RowFilter<int16_t, int16_t, int16_t, Channels>;
@@ -51,21 +51,19 @@ template <int Channels> KelResult filterRows(const LowRowFilter<Channels>& f) {
 }
 
 }  // namespace
-}  // namespace kel
-
-using namespace kel;
+}  // namespace kel::filters
 
 KelResult keliFilterRowBorderPipeline_Low_16s_C1R(const int16_t* pSrc, int srcStep, int16_t* const* ppDst,
                                                   KelSize roiSize, const int16_t* pKernel, int kernelSize, int xAnchor,
                                                   KelBorderKind borderType, int16_t borderValue, int divisor,
                                                   uint8_t* pBuffer) {
-  return filterRows<1>(
+  return kel::filters::filterRows<1>(
       {{pSrc, srcStep}, ppDst, roiSize, pKernel, kernelSize, xAnchor, borderType, &borderValue, divisor, pBuffer});
 }
 KelResult keliFilterRowBorderPipeline_Low_16s_C3R(const int16_t* pSrc, int srcStep, int16_t* const* ppDst,
                                                   KelSize roiSize, const int16_t* pKernel, int kernelSize, int xAnchor,
                                                   KelBorderKind borderType, const int16_t* pBorderValue, int divisor,
                                                   uint8_t* pBuffer) {
-  return filterRows<3>(
+  return kel::filters::filterRows<3>(
       {{pSrc, srcStep}, ppDst, roiSize, pKernel, kernelSize, xAnchor, borderType, pBorderValue, divisor, pBuffer});
 }

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-namespace kel {
+namespace kel::filters {
 
 inline int16_t lowPrecisionReciprocal(int32_t divisor) { return int16_t(16384 / divisor); }
 
@@ -12,4 +12,4 @@ inline int16_t lowPrecisionReciprocal(int32_t divisor) { return int16_t(16384 / 
 void LowPrecisionSums_16s(const int16_t* const* rows, const int16_t* kernel, int32_t kernelSize, int32_t divisor,
                           int16_t* out, int64_t n);
 
-}  // namespace kel
+}  // namespace kel::filters

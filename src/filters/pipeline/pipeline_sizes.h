@@ -10,7 +10,7 @@
 #include "core/rows.h"
 #include "core/scratch.h"
 
-namespace kel {
+namespace kel::filters {
 
 // Row stages depend on the kernel only.
 inline int64_t RowPipelineBufferSize_16s_C1R(int64_t kernelSize) { return 48 * kernelSize + 112; }
@@ -37,4 +37,4 @@ inline KelResult reportPipelineSize(KelSize roiSize, int32_t kernelSize, int64_t
   return reportSize(bytes, pBufferSize);
 }
 
-}  // namespace kel
+}  // namespace kel::filters

@@ -5,11 +5,11 @@
 // several outputs side by side. All channels have the same taps: a row is a flat run of values whose taps lie
 // `Channels` apart.
 #include "core/scratch.h"
-#include "filters/pipeline/ordered_sums.h"
+#include "filters/ordered_sums.h"
 #include "filters/pipeline/row_pipeline.h"
 #include "kelcv/filters.h"
 
-namespace kel {
+namespace kel::filters {
 namespace {
 
 // --- More orders of addition ---
@@ -141,33 +141,31 @@ template <class Arithmetic, int Channels> KelResult filterRows(const FloatRowFil
 }
 
 }  // namespace
-}  // namespace kel
-
-using namespace kel;
+}  // namespace kel::filters
 
 KelResult keliFilterRowBorderPipeline_16u_C1R(const uint16_t* pSrc, int srcStep, uint16_t* const* ppDst,
                                               KelSize roiSize, const uint16_t* pKernel, int kernelSize, int xAnchor,
                                               KelBorderKind borderType, uint16_t borderValue, int divisor,
                                               uint8_t* pBuffer) {
-  return filterRows<WordSums, 1>(
+  return kel::filters::filterRows<kel::filters::WordSums, 1>(
       {{pSrc, srcStep}, ppDst, roiSize, pKernel, kernelSize, xAnchor, borderType, &borderValue, divisor, pBuffer});
 }
 KelResult keliFilterRowBorderPipeline_16u_C3R(const uint16_t* pSrc, int srcStep, uint16_t* const* ppDst,
                                               KelSize roiSize, const uint16_t* pKernel, int kernelSize, int xAnchor,
                                               KelBorderKind borderType, const uint16_t* pBorderValue, int divisor,
                                               uint8_t* pBuffer) {
-  return filterRows<WordSums, 3>(
+  return kel::filters::filterRows<kel::filters::WordSums, 3>(
       {{pSrc, srcStep}, ppDst, roiSize, pKernel, kernelSize, xAnchor, borderType, pBorderValue, divisor, pBuffer});
 }
 KelResult keliFilterRowBorderPipeline_32f_C1R(const float* pSrc, int srcStep, float* const* ppDst, KelSize roiSize,
                                               const float* pKernel, int kernelSize, int xAnchor,
                                               KelBorderKind borderType, float borderValue, uint8_t* pBuffer) {
-  return filterRows<FloatSums, 1>(
+  return kel::filters::filterRows<kel::filters::FloatSums, 1>(
       {{pSrc, srcStep}, ppDst, roiSize, pKernel, kernelSize, xAnchor, borderType, &borderValue, 1, pBuffer});
 }
 KelResult keliFilterRowBorderPipeline_32f_C3R(const float* pSrc, int srcStep, float* const* ppDst, KelSize roiSize,
                                               const float* pKernel, int kernelSize, int xAnchor,
                                               KelBorderKind borderType, const float* pBorderValue, uint8_t* pBuffer) {
-  return filterRows<FloatSums, 3>(
+  return kel::filters::filterRows<kel::filters::FloatSums, 3>(
       {{pSrc, srcStep}, ppDst, roiSize, pKernel, kernelSize, xAnchor, borderType, pBorderValue, 1, pBuffer});
 }

@@ -10,12 +10,12 @@
 
 #include "core/numbers.h"
 #include "core/scratch.h"
-#include "filters/pipeline/exact_sums.h"
+#include "filters/exact_sums.h"
 #include "filters/pipeline/row_pipeline.h"
-#include "filters/pipeline/weighted_sums.h"
+#include "filters/weighted_sums.h"
 #include "kelcv/filters.h"
 
-namespace kel {
+namespace kel::filters {
 namespace {
 
 template <class Src, int Channels> using IntegerRowFilter = RowFilter<Src, int16_t, int16_t, Channels>;
@@ -224,12 +224,6 @@ void filterRows(const IntegerRowFilter<Src, Channels>& f, const Sums& sums, Src*
   });
 }
 
-int64_t sumOfMagnitudes(const int16_t* kernel, int64_t taps) {
-  int64_t sum = 0;
-  for (int64_t k = 0; k < taps; ++k) sum += std::abs(*anywhere(kernel + k));
-  return sum;
-}
-
 template <class Weights, class Src, int Channels> void filterExactly(const IntegerRowFilter<Src, Channels>& f) {
   Scratch scratch(f.buffer);
   const auto* const pairs = takePairs<Weights>(scratch, f.kernel, f.kernelSize);
@@ -308,39 +302,37 @@ KelResult checkAndFilter(DivisorCheck divisorCheck, const IntegerRowFilter<Src, 
 }
 
 }  // namespace
-}  // namespace kel
-
-using namespace kel;
+}  // namespace kel::filters
 
 KelResult keliFilterRowBorderPipeline_8u16s_C1R(const uint8_t* pSrc, int srcStep, int16_t* const* ppDst,
                                                 KelSize roiSize, const int16_t* pKernel, int kernelSize, int xAnchor,
                                                 KelBorderKind borderType, uint8_t borderValue, int divisor,
                                                 uint8_t* pBuffer) {
-  return checkAndFilter<uint8_t, 1>(
-      DivisorCheck::afterBorder,
+  return kel::filters::checkAndFilter<uint8_t, 1>(
+      kel::filters::DivisorCheck::afterBorder,
       {{pSrc, srcStep}, ppDst, roiSize, pKernel, kernelSize, xAnchor, borderType, &borderValue, divisor, pBuffer});
 }
 KelResult keliFilterRowBorderPipeline_8u16s_C3R(const uint8_t* pSrc, int srcStep, int16_t* const* ppDst,
                                                 KelSize roiSize, const int16_t* pKernel, int kernelSize, int xAnchor,
                                                 KelBorderKind borderType, const uint8_t* pBorderValue, int divisor,
                                                 uint8_t* pBuffer) {
-  return checkAndFilter<uint8_t, 3>(
-      DivisorCheck::beforeBorder,
+  return kel::filters::checkAndFilter<uint8_t, 3>(
+      kel::filters::DivisorCheck::beforeBorder,
       {{pSrc, srcStep}, ppDst, roiSize, pKernel, kernelSize, xAnchor, borderType, pBorderValue, divisor, pBuffer});
 }
 KelResult keliFilterRowBorderPipeline_16s_C1R(const int16_t* pSrc, int srcStep, int16_t* const* ppDst, KelSize roiSize,
                                               const int16_t* pKernel, int kernelSize, int xAnchor,
                                               KelBorderKind borderType, int16_t borderValue, int divisor,
                                               uint8_t* pBuffer) {
-  return checkAndFilter<int16_t, 1>(
-      DivisorCheck::beforeBorder,
+  return kel::filters::checkAndFilter<int16_t, 1>(
+      kel::filters::DivisorCheck::beforeBorder,
       {{pSrc, srcStep}, ppDst, roiSize, pKernel, kernelSize, xAnchor, borderType, &borderValue, divisor, pBuffer});
 }
 KelResult keliFilterRowBorderPipeline_16s_C3R(const int16_t* pSrc, int srcStep, int16_t* const* ppDst, KelSize roiSize,
                                               const int16_t* pKernel, int kernelSize, int xAnchor,
                                               KelBorderKind borderType, const int16_t* pBorderValue, int divisor,
                                               uint8_t* pBuffer) {
-  return checkAndFilter<int16_t, 3>(
-      DivisorCheck::afterBorder,
+  return kel::filters::checkAndFilter<int16_t, 3>(
+      kel::filters::DivisorCheck::afterBorder,
       {{pSrc, srcStep}, ppDst, roiSize, pKernel, kernelSize, xAnchor, borderType, pBorderValue, divisor, pBuffer});
 }

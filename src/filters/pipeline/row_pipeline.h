@@ -2,9 +2,9 @@
 #pragma once
 
 #include "core/rows.h"
-#include "filters/pipeline/row_parts.h"
+#include "filters/row_parts.h"
 
-namespace kel {
+namespace kel::filters {
 
 // When a zero divisor is found: it decides between two error codes where the border word is wrong too.
 enum class DivisorCheck { beforeBorder, afterBorder, none };
@@ -44,4 +44,4 @@ template <class Src, class Dst, class Tap, int Channels> struct RowFilter {
   }
 };
 
-}  // namespace kel
+}  // namespace kel::filters

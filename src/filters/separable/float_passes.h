@@ -6,12 +6,12 @@
 
 #include <type_traits>
 
-#include "filters/pipeline/exact_sums.h"
-#include "filters/pipeline/ordered_sums.h"
-#include "filters/pipeline/row_parts.h"
+#include "filters/exact_sums.h"
+#include "filters/ordered_sums.h"
+#include "filters/row_parts.h"
 #include "filters/row_ring.h"
 
-namespace kel {
+namespace kel::filters {
 
 // Calls fixed(std::integral_constant<int, N>) with 3 or 5 taps or, for any other number, 0.
 template <class F> void withTaps(int64_t taps, F fixed) {
@@ -151,4 +151,4 @@ void combineRows(const RowRing<float>& ring, const float* kernel, float reciproc
     fill(weights, rows, inOrderFromZero);
 }
 
-}  // namespace kel
+}  // namespace kel::filters

@@ -5,20 +5,14 @@
 #include <cstring>
 #include <type_traits>
 
-#include "filters/pipeline/exact_sums.h"
-#include "filters/pipeline/row_parts.h"
+#include "filters/exact_sums.h"
+#include "filters/row_parts.h"
 #include "filters/row_ring.h"
 
-namespace kel {
+namespace kel::filters {
 
 inline bool hasNegativeTap(const int16_t* kernel, int64_t taps) {
   return std::any_of(anywhere(kernel), anywhere(kernel) + taps, [](int16_t tap) { return tap < 0; });
-}
-
-inline int64_t sumOfMagnitudes(const int16_t* kernel, int64_t taps) {
-  int64_t sum = 0;
-  for (int64_t k = 0; k < taps; ++k) sum += std::abs(*anywhere(kernel + k));
-  return sum;
 }
 
 // Calls make(i, out + i) for values i .. i + Width - 1 until all n are made. The last ones may overlap those before
@@ -105,4 +99,4 @@ template <class Sums, int Taps, class Dst>
                   [&](int64_t x, Dst* to) { store(to, saturateToBytes(quotients(x), quotients(x + 8))); });
 }
 
-}  // namespace kel
+}  // namespace kel::filters

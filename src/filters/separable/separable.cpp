@@ -13,7 +13,7 @@
 #include "filters/separable/separable_spec.h"
 #include "kelcv/filters.h"
 
-namespace kel {
+namespace kel::filters {
 namespace {
 
 // --- Rows of the border value ---
@@ -229,187 +229,185 @@ template <int Channels, class Src, class Dst>
 }
 
 }  // namespace
-}  // namespace kel
-
-using namespace kel;
+}  // namespace kel::filters
 
 KelResult keliFilterSeparable_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
                                      KelBorderKind borderType, uint8_t borderValue, const KelSeparableSpec* pSpec,
                                      uint8_t* pBuffer) {
-  return filterSeparable<1>(Rows<const uint8_t>(pSrc, srcStep), Rows<uint8_t>(pDst, dstStep),
-                            {roiSize.width, roiSize.height}, borderType, &borderValue, pSpec, pBuffer);
+  return kel::filters::filterSeparable<1>(kel::Rows<const uint8_t>(pSrc, srcStep), kel::Rows<uint8_t>(pDst, dstStep),
+                                          {roiSize.width, roiSize.height}, borderType, &borderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_8u_C1R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
                                        KelSizeL roiSize, KelBorderKind borderType, uint8_t borderValue,
                                        const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return filterSeparable<1>(Rows<const uint8_t>(pSrc, srcStep), Rows<uint8_t>(pDst, dstStep), roiSize, borderType,
-                            &borderValue, pSpec, pBuffer);
+  return kel::filters::filterSeparable<1>(kel::Rows<const uint8_t>(pSrc, srcStep), kel::Rows<uint8_t>(pDst, dstStep),
+                                          roiSize, borderType, &borderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_8u_C3R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
                                      KelBorderKind borderType, const uint8_t* pBorderValue,
                                      const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return filterSeparable<3>(Rows<const uint8_t>(pSrc, srcStep), Rows<uint8_t>(pDst, dstStep),
-                            {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
+  return kel::filters::filterSeparable<3>(kel::Rows<const uint8_t>(pSrc, srcStep), kel::Rows<uint8_t>(pDst, dstStep),
+                                          {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_8u_C3R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
                                        KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
                                        const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return filterSeparable<3>(Rows<const uint8_t>(pSrc, srcStep), Rows<uint8_t>(pDst, dstStep), roiSize, borderType,
-                            pBorderValue, pSpec, pBuffer);
+  return kel::filters::filterSeparable<3>(kel::Rows<const uint8_t>(pSrc, srcStep), kel::Rows<uint8_t>(pDst, dstStep),
+                                          roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_8u_C4R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
                                      KelBorderKind borderType, const uint8_t* pBorderValue,
                                      const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return filterSeparable<4>(Rows<const uint8_t>(pSrc, srcStep), Rows<uint8_t>(pDst, dstStep),
-                            {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
+  return kel::filters::filterSeparable<4>(kel::Rows<const uint8_t>(pSrc, srcStep), kel::Rows<uint8_t>(pDst, dstStep),
+                                          {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_8u_C4R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
                                        KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
                                        const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return filterSeparable<4>(Rows<const uint8_t>(pSrc, srcStep), Rows<uint8_t>(pDst, dstStep), roiSize, borderType,
-                            pBorderValue, pSpec, pBuffer);
+  return kel::filters::filterSeparable<4>(kel::Rows<const uint8_t>(pSrc, srcStep), kel::Rows<uint8_t>(pDst, dstStep),
+                                          roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_8u16s_C1R(const uint8_t* pSrc, int srcStep, int16_t* pDst, int dstStep, KelSize roiSize,
                                         KelBorderKind borderType, uint8_t borderValue, const KelSeparableSpec* pSpec,
                                         uint8_t* pBuffer) {
-  return filterSeparable<1>(Rows<const uint8_t>(pSrc, srcStep), Rows<int16_t>(pDst, dstStep),
-                            {roiSize.width, roiSize.height}, borderType, &borderValue, pSpec, pBuffer);
+  return kel::filters::filterSeparable<1>(kel::Rows<const uint8_t>(pSrc, srcStep), kel::Rows<int16_t>(pDst, dstStep),
+                                          {roiSize.width, roiSize.height}, borderType, &borderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_8u16s_C1R_L(const uint8_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
                                           KelSizeL roiSize, KelBorderKind borderType, uint8_t borderValue,
                                           const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return filterSeparable<1>(Rows<const uint8_t>(pSrc, srcStep), Rows<int16_t>(pDst, dstStep), roiSize, borderType,
-                            &borderValue, pSpec, pBuffer);
+  return kel::filters::filterSeparable<1>(kel::Rows<const uint8_t>(pSrc, srcStep), kel::Rows<int16_t>(pDst, dstStep),
+                                          roiSize, borderType, &borderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_8u16s_C3R(const uint8_t* pSrc, int srcStep, int16_t* pDst, int dstStep, KelSize roiSize,
                                         KelBorderKind borderType, const uint8_t* pBorderValue,
                                         const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return filterSeparable<3>(Rows<const uint8_t>(pSrc, srcStep), Rows<int16_t>(pDst, dstStep),
-                            {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
+  return kel::filters::filterSeparable<3>(kel::Rows<const uint8_t>(pSrc, srcStep), kel::Rows<int16_t>(pDst, dstStep),
+                                          {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_8u16s_C3R_L(const uint8_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
                                           KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
                                           const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return filterSeparable<3>(Rows<const uint8_t>(pSrc, srcStep), Rows<int16_t>(pDst, dstStep), roiSize, borderType,
-                            pBorderValue, pSpec, pBuffer);
+  return kel::filters::filterSeparable<3>(kel::Rows<const uint8_t>(pSrc, srcStep), kel::Rows<int16_t>(pDst, dstStep),
+                                          roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_8u16s_C4R(const uint8_t* pSrc, int srcStep, int16_t* pDst, int dstStep, KelSize roiSize,
                                         KelBorderKind borderType, const uint8_t* pBorderValue,
                                         const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return filterSeparable<4>(Rows<const uint8_t>(pSrc, srcStep), Rows<int16_t>(pDst, dstStep),
-                            {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
+  return kel::filters::filterSeparable<4>(kel::Rows<const uint8_t>(pSrc, srcStep), kel::Rows<int16_t>(pDst, dstStep),
+                                          {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_8u16s_C4R_L(const uint8_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
                                           KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
                                           const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return filterSeparable<4>(Rows<const uint8_t>(pSrc, srcStep), Rows<int16_t>(pDst, dstStep), roiSize, borderType,
-                            pBorderValue, pSpec, pBuffer);
+  return kel::filters::filterSeparable<4>(kel::Rows<const uint8_t>(pSrc, srcStep), kel::Rows<int16_t>(pDst, dstStep),
+                                          roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_16s_C1R(const int16_t* pSrc, int srcStep, int16_t* pDst, int dstStep, KelSize roiSize,
                                       KelBorderKind borderType, int16_t borderValue, const KelSeparableSpec* pSpec,
                                       uint8_t* pBuffer) {
-  return filterSeparable<1>(Rows<const int16_t>(pSrc, srcStep), Rows<int16_t>(pDst, dstStep),
-                            {roiSize.width, roiSize.height}, borderType, &borderValue, pSpec, pBuffer);
+  return kel::filters::filterSeparable<1>(kel::Rows<const int16_t>(pSrc, srcStep), kel::Rows<int16_t>(pDst, dstStep),
+                                          {roiSize.width, roiSize.height}, borderType, &borderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_16s_C1R_L(const int16_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
                                         KelSizeL roiSize, KelBorderKind borderType, int16_t borderValue,
                                         const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return filterSeparable<1>(Rows<const int16_t>(pSrc, srcStep), Rows<int16_t>(pDst, dstStep), roiSize, borderType,
-                            &borderValue, pSpec, pBuffer);
+  return kel::filters::filterSeparable<1>(kel::Rows<const int16_t>(pSrc, srcStep), kel::Rows<int16_t>(pDst, dstStep),
+                                          roiSize, borderType, &borderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_16s_C3R(const int16_t* pSrc, int srcStep, int16_t* pDst, int dstStep, KelSize roiSize,
                                       KelBorderKind borderType, const int16_t* pBorderValue,
                                       const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return filterSeparable<3>(Rows<const int16_t>(pSrc, srcStep), Rows<int16_t>(pDst, dstStep),
-                            {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
+  return kel::filters::filterSeparable<3>(kel::Rows<const int16_t>(pSrc, srcStep), kel::Rows<int16_t>(pDst, dstStep),
+                                          {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_16s_C3R_L(const int16_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
                                         KelSizeL roiSize, KelBorderKind borderType, const int16_t* pBorderValue,
                                         const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return filterSeparable<3>(Rows<const int16_t>(pSrc, srcStep), Rows<int16_t>(pDst, dstStep), roiSize, borderType,
-                            pBorderValue, pSpec, pBuffer);
+  return kel::filters::filterSeparable<3>(kel::Rows<const int16_t>(pSrc, srcStep), kel::Rows<int16_t>(pDst, dstStep),
+                                          roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_16s_C4R(const int16_t* pSrc, int srcStep, int16_t* pDst, int dstStep, KelSize roiSize,
                                       KelBorderKind borderType, const int16_t* pBorderValue,
                                       const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return filterSeparable<4>(Rows<const int16_t>(pSrc, srcStep), Rows<int16_t>(pDst, dstStep),
-                            {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
+  return kel::filters::filterSeparable<4>(kel::Rows<const int16_t>(pSrc, srcStep), kel::Rows<int16_t>(pDst, dstStep),
+                                          {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_16s_C4R_L(const int16_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
                                         KelSizeL roiSize, KelBorderKind borderType, const int16_t* pBorderValue,
                                         const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return filterSeparable<4>(Rows<const int16_t>(pSrc, srcStep), Rows<int16_t>(pDst, dstStep), roiSize, borderType,
-                            pBorderValue, pSpec, pBuffer);
+  return kel::filters::filterSeparable<4>(kel::Rows<const int16_t>(pSrc, srcStep), kel::Rows<int16_t>(pDst, dstStep),
+                                          roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_16u_C1R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep, KelSize roiSize,
                                       KelBorderKind borderType, uint16_t borderValue, const KelSeparableSpec* pSpec,
                                       uint8_t* pBuffer) {
-  return filterSeparable<1>(Rows<const uint16_t>(pSrc, srcStep), Rows<uint16_t>(pDst, dstStep),
-                            {roiSize.width, roiSize.height}, borderType, &borderValue, pSpec, pBuffer);
+  return kel::filters::filterSeparable<1>(kel::Rows<const uint16_t>(pSrc, srcStep), kel::Rows<uint16_t>(pDst, dstStep),
+                                          {roiSize.width, roiSize.height}, borderType, &borderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_16u_C1R_L(const uint16_t* pSrc, int64_t srcStep, uint16_t* pDst, int64_t dstStep,
                                         KelSizeL roiSize, KelBorderKind borderType, uint16_t borderValue,
                                         const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return filterSeparable<1>(Rows<const uint16_t>(pSrc, srcStep), Rows<uint16_t>(pDst, dstStep), roiSize, borderType,
-                            &borderValue, pSpec, pBuffer);
+  return kel::filters::filterSeparable<1>(kel::Rows<const uint16_t>(pSrc, srcStep), kel::Rows<uint16_t>(pDst, dstStep),
+                                          roiSize, borderType, &borderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_16u_C3R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep, KelSize roiSize,
                                       KelBorderKind borderType, const uint16_t* pBorderValue,
                                       const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return filterSeparable<3>(Rows<const uint16_t>(pSrc, srcStep), Rows<uint16_t>(pDst, dstStep),
-                            {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
+  return kel::filters::filterSeparable<3>(kel::Rows<const uint16_t>(pSrc, srcStep), kel::Rows<uint16_t>(pDst, dstStep),
+                                          {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_16u_C3R_L(const uint16_t* pSrc, int64_t srcStep, uint16_t* pDst, int64_t dstStep,
                                         KelSizeL roiSize, KelBorderKind borderType, const uint16_t* pBorderValue,
                                         const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return filterSeparable<3>(Rows<const uint16_t>(pSrc, srcStep), Rows<uint16_t>(pDst, dstStep), roiSize, borderType,
-                            pBorderValue, pSpec, pBuffer);
+  return kel::filters::filterSeparable<3>(kel::Rows<const uint16_t>(pSrc, srcStep), kel::Rows<uint16_t>(pDst, dstStep),
+                                          roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_16u_C4R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep, KelSize roiSize,
                                       KelBorderKind borderType, const uint16_t* pBorderValue,
                                       const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return filterSeparable<4>(Rows<const uint16_t>(pSrc, srcStep), Rows<uint16_t>(pDst, dstStep),
-                            {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
+  return kel::filters::filterSeparable<4>(kel::Rows<const uint16_t>(pSrc, srcStep), kel::Rows<uint16_t>(pDst, dstStep),
+                                          {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_16u_C4R_L(const uint16_t* pSrc, int64_t srcStep, uint16_t* pDst, int64_t dstStep,
                                         KelSizeL roiSize, KelBorderKind borderType, const uint16_t* pBorderValue,
                                         const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return filterSeparable<4>(Rows<const uint16_t>(pSrc, srcStep), Rows<uint16_t>(pDst, dstStep), roiSize, borderType,
-                            pBorderValue, pSpec, pBuffer);
+  return kel::filters::filterSeparable<4>(kel::Rows<const uint16_t>(pSrc, srcStep), kel::Rows<uint16_t>(pDst, dstStep),
+                                          roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                       KelBorderKind borderType, float borderValue, const KelSeparableSpec* pSpec,
                                       uint8_t* pBuffer) {
-  return filterSeparable<1>(Rows<const float>(pSrc, srcStep), Rows<float>(pDst, dstStep),
-                            {roiSize.width, roiSize.height}, borderType, &borderValue, pSpec, pBuffer);
+  return kel::filters::filterSeparable<1>(kel::Rows<const float>(pSrc, srcStep), kel::Rows<float>(pDst, dstStep),
+                                          {roiSize.width, roiSize.height}, borderType, &borderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_32f_C1R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
                                         KelSizeL roiSize, KelBorderKind borderType, float borderValue,
                                         const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return filterSeparable<1>(Rows<const float>(pSrc, srcStep), Rows<float>(pDst, dstStep), roiSize, borderType,
-                            &borderValue, pSpec, pBuffer);
+  return kel::filters::filterSeparable<1>(kel::Rows<const float>(pSrc, srcStep), kel::Rows<float>(pDst, dstStep),
+                                          roiSize, borderType, &borderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_32f_C3R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                       KelBorderKind borderType, const float* pBorderValue,
                                       const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return filterSeparable<3>(Rows<const float>(pSrc, srcStep), Rows<float>(pDst, dstStep),
-                            {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
+  return kel::filters::filterSeparable<3>(kel::Rows<const float>(pSrc, srcStep), kel::Rows<float>(pDst, dstStep),
+                                          {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_32f_C3R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
                                         KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,
                                         const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return filterSeparable<3>(Rows<const float>(pSrc, srcStep), Rows<float>(pDst, dstStep), roiSize, borderType,
-                            pBorderValue, pSpec, pBuffer);
+  return kel::filters::filterSeparable<3>(kel::Rows<const float>(pSrc, srcStep), kel::Rows<float>(pDst, dstStep),
+                                          roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_32f_C4R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                       KelBorderKind borderType, const float* pBorderValue,
                                       const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return filterSeparable<4>(Rows<const float>(pSrc, srcStep), Rows<float>(pDst, dstStep),
-                            {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
+  return kel::filters::filterSeparable<4>(kel::Rows<const float>(pSrc, srcStep), kel::Rows<float>(pDst, dstStep),
+                                          {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_32f_C4R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
                                         KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,
                                         const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return filterSeparable<4>(Rows<const float>(pSrc, srcStep), Rows<float>(pDst, dstStep), roiSize, borderType,
-                            pBorderValue, pSpec, pBuffer);
+  return kel::filters::filterSeparable<4>(kel::Rows<const float>(pSrc, srcStep), kel::Rows<float>(pDst, dstStep),
+                                          roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }

@@ -9,7 +9,7 @@
 #include "core/simd.h"
 #include "kelcv/filters.h"
 
-namespace kel {
+namespace kel::filters {
 namespace {
 
 bool isKernelType(KelDataKind type) { return type == kelType16s || type == kelType32f; }
@@ -90,18 +90,16 @@ KelResult initialise(const float* rowKernel, const float* columnKernel, KelSize 
 }
 
 }  // namespace
-}  // namespace kel
-
-using namespace kel;
+}  // namespace kel::filters
 
 KelResult keliFilterSeparableGetSpecSize(KelSize kernelSize, KelDataKind kernelType, int numChannels,
                                          int32_t* pSpecSize) {
   if (!pSpecSize) return kelErrNullPtr;
-  return specSize(kernelSize, kernelType, numChannels, pSpecSize);
+  return kel::filters::specSize(kernelSize, kernelType, numChannels, pSpecSize);
 }
 KelResult keliFilterSeparableGetSpecSize_L(KelSize kernelSize, KelDataKind kernelType, int numChannels,
                                            int32_t* pSpecSize) {
-  return specSize(kernelSize, kernelType, numChannels, pSpecSize);
+  return kel::filters::specSize(kernelSize, kernelType, numChannels, pSpecSize);
 }
 
 KelResult keliFilterSeparableGetBufferSize(KelSize roiSize, KelSize kernelSize, KelDataKind dataType,
@@ -109,29 +107,31 @@ KelResult keliFilterSeparableGetBufferSize(KelSize roiSize, KelSize kernelSize, 
   if (!pBufferSize) return kelErrNullPtr;
   int64_t bytes;
   const KelResult status =
-      bufferSize({roiSize.width, roiSize.height}, kernelSize, dataType, kernelType, numChannels, &bytes);
-  return status == kelOk ? reportSize(bytes, pBufferSize) : status;
+      kel::filters::bufferSize({roiSize.width, roiSize.height}, kernelSize, dataType, kernelType, numChannels, &bytes);
+  return status == kelOk ? kel::reportSize(bytes, pBufferSize) : status;
 }
 KelResult keliFilterSeparableGetBufferSize_L(KelSizeL roiSize, KelSize kernelSize, KelDataKind dataType,
                                              KelDataKind kernelType, int numChannels, int64_t* pBufferSize) {
-  return bufferSize(roiSize, kernelSize, dataType, kernelType, numChannels, pBufferSize);
+  return kel::filters::bufferSize(roiSize, kernelSize, dataType, kernelType, numChannels, pBufferSize);
 }
 
 KelResult keliFilterSeparableInit_16s(const int16_t* pRowKernel, const int16_t* pColumnKernel, KelSize kernelSize,
                                       int divisor, int scaleFactor, KelDataKind dataType, int numChannels,
                                       KelSeparableSpec* pSpec) {
-  return initialise(pRowKernel, pColumnKernel, kernelSize, divisor, scaleFactor, dataType, numChannels, pSpec);
+  return kel::filters::initialise(pRowKernel, pColumnKernel, kernelSize, divisor, scaleFactor, dataType, numChannels,
+                                  pSpec);
 }
 KelResult keliFilterSeparableInit_16s_L(const int16_t* pRowKernel, const int16_t* pColumnKernel, KelSize kernelSize,
                                         int divisor, int scaleFactor, KelDataKind dataType, int numChannels,
                                         KelSeparableSpec* pSpec) {
-  return initialise(pRowKernel, pColumnKernel, kernelSize, divisor, scaleFactor, dataType, numChannels, pSpec);
+  return kel::filters::initialise(pRowKernel, pColumnKernel, kernelSize, divisor, scaleFactor, dataType, numChannels,
+                                  pSpec);
 }
 KelResult keliFilterSeparableInit_32f(const float* pRowKernel, const float* pColumnKernel, KelSize kernelSize,
                                       KelDataKind dataType, int numChannels, KelSeparableSpec* pSpec) {
-  return initialise(pRowKernel, pColumnKernel, kernelSize, dataType, numChannels, pSpec);
+  return kel::filters::initialise(pRowKernel, pColumnKernel, kernelSize, dataType, numChannels, pSpec);
 }
 KelResult keliFilterSeparableInit_32f_L(const float* pRowKernel, const float* pColumnKernel, KelSize kernelSize,
                                         KelDataKind dataType, int numChannels, KelSeparableSpec* pSpec) {
-  return initialise(pRowKernel, pColumnKernel, kernelSize, dataType, numChannels, pSpec);
+  return kel::filters::initialise(pRowKernel, pColumnKernel, kernelSize, dataType, numChannels, pSpec);
 }

@@ -2,7 +2,7 @@
 #include "kelcv/features.h"
 #include "support/border.h"
 
-namespace kel {
+namespace kel::features {
 namespace {
 
 using test::Buffer;
@@ -204,4 +204,4 @@ TEST(CannyBorder, BufferSizes) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::features

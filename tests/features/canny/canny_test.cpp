@@ -1,7 +1,7 @@
 #include "features/canny/canny_reference.h"
 #include "kelcv/features.h"
 
-namespace kel {
+namespace kel::features {
 namespace {
 
 using test::Buffer;
@@ -211,4 +211,4 @@ TEST(Canny, BufferSizes) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::features

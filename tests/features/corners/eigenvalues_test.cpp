@@ -4,7 +4,7 @@
 #include "support/border.h"
 #include "support/traps.h"
 
-namespace kel {
+namespace kel::features {
 namespace {
 
 using test::Buffer;
@@ -231,4 +231,4 @@ TEST(Eigenvalues, BufferSizes) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::features

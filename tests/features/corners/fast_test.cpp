@@ -4,7 +4,7 @@
 #include "support/image.h"
 #include "support/traps.h"
 
-namespace kel {
+namespace kel::features {
 namespace {
 
 using test::Buffer;
@@ -384,4 +384,4 @@ TEST(Fast, RefusesWhatItCannotDo) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::features

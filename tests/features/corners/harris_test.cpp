@@ -4,7 +4,7 @@
 #include "kelcv/features.h"
 #include "support/border.h"
 
-namespace kel {
+namespace kel::features {
 namespace {
 
 using test::Buffer;
@@ -195,9 +195,10 @@ void checkCut(const Filter& filter, int window, KelSize size, std::vector<int> c
     const float zero = 0;
     uint8_t unused;
     for (int i = 0; i < 3; ++i) {
-      ASSERT_EQ(FilterBoxBorder_32f_C1R(planes[i].at(x + s.before, y + s.before), planes[i].step, means[i].at(),
-                                        means[i].step, area, {window, window}, kelBorderInMem, &zero, &unused),
-                kelOk);
+      ASSERT_EQ(
+          filters::FilterBoxBorder_32f_C1R(planes[i].at(x + s.before, y + s.before), planes[i].step, means[i].at(),
+                                           means[i].step, area, {window, window}, kelBorderInMem, &zero, &unused),
+          kelOk);
     }
     for (int v = 0; v < area.height; ++v) {
       for (int u = 0; u < area.width; ++u) {
@@ -330,4 +331,4 @@ TEST(Harris, BufferSizes) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::features

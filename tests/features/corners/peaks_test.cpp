@@ -3,7 +3,7 @@
 #include "kelcv/features.h"
 #include "support/image.h"
 
-namespace kel {
+namespace kel::features {
 namespace {
 
 using test::Buffer;
@@ -126,4 +126,4 @@ TEST(Peaks, RefusesWhatItCannotDo) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::features

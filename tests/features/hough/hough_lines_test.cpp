@@ -4,7 +4,7 @@
 #include "kelcv/features.h"
 #include "support/image.h"
 
-namespace kel {
+namespace kel::features {
 namespace {
 
 using test::Buffer;
@@ -233,4 +233,4 @@ TEST(HoughLines, PutsTheWindowsAnglesInOrder) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::features

@@ -3,7 +3,7 @@
 #include "kelcv/features.h"
 #include "support/image.h"
 
-namespace kel {
+namespace kel::features {
 namespace {
 
 using test::Buffer;
@@ -193,4 +193,4 @@ TEST(HoughSegments, ChecksAndSizes) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::features

@@ -5,7 +5,7 @@
 
 #include "support/border.h"
 
-namespace kel {
+namespace kel::filters {
 namespace {
 
 using test::Buffer;
@@ -329,4 +329,4 @@ TEST(BoxMean, BufferSizes) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::filters

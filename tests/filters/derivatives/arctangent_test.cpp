@@ -5,7 +5,7 @@
 #include "core/floating_point_state.h"
 #include "support/image.h"
 
-namespace kel {
+namespace kel::filters {
 namespace {
 
 using test::Image;
@@ -117,4 +117,4 @@ TEST(Arctangent, Checks) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::filters

@@ -2,7 +2,7 @@
 #include "kelcv.h"
 #include "support/image.h"
 
-namespace kel {
+namespace kel::filters {
 namespace {
 
 using test::Image;
@@ -93,4 +93,4 @@ TEST(ColourGradient, ChecksInOrder) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::filters

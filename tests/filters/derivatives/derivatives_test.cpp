@@ -2,7 +2,7 @@
 
 #include "derivative_reference.h"
 
-namespace kel {
+namespace kel::filters {
 namespace {
 
 using namespace test;
@@ -185,4 +185,4 @@ TEST(Derivatives, BufferSizes) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::filters

@@ -4,7 +4,7 @@
 #include "filters/derivatives/arctangent.h"
 #include "filters/derivatives/magnitude.h"
 
-namespace kel {
+namespace kel::filters {
 namespace {
 
 using namespace test;
@@ -156,4 +156,4 @@ TEST(GradientVectors, BufferSizes) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::filters

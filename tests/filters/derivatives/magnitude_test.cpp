@@ -3,7 +3,7 @@
 #include "core/square_root.h"
 #include "support/image.h"
 
-namespace kel {
+namespace kel::filters {
 namespace {
 
 using test::Image;
@@ -77,4 +77,4 @@ TEST(Magnitude, Checks) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::filters

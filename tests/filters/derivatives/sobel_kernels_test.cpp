@@ -3,7 +3,7 @@
 #include "kelcv.h"
 #include "support/image.h"
 
-namespace kel {
+namespace kel::filters {
 namespace {
 
 TEST(SobelKernels, ProductsOfSumsAndDifferences) {
@@ -46,4 +46,4 @@ TEST(SobelKernels, Checks) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::filters

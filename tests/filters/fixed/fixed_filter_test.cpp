@@ -4,7 +4,7 @@
 
 #include "support/border.h"
 
-namespace kel {
+namespace kel::filters {
 namespace {
 
 using test::Image;
@@ -190,4 +190,4 @@ TEST(FixedFilter, RowsThatWrapOrMirrorTheirEdge) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::filters

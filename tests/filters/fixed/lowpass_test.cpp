@@ -2,7 +2,7 @@
 
 #include "kelcv.h"
 
-namespace kel {
+namespace kel::filters {
 namespace {
 
 using test::Image;
@@ -102,4 +102,4 @@ TEST(Lowpass, ImagesBeyondTwoGigabytes) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::filters

@@ -1,7 +1,7 @@
 #include "kelcv.h"
 #include "support/border.h"
 
-namespace kel {
+namespace kel::filters {
 namespace {
 
 using test::Image;
@@ -182,4 +182,4 @@ TEST(Masks, ChecksInOrder) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::filters

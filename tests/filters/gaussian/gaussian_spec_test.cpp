@@ -6,7 +6,7 @@
 #include "kelcv/filters.h"
 #include "support/image.h"
 
-namespace kel {
+namespace kel::filters {
 namespace {
 
 TEST(GaussianSpec, ReportsItsSizes) {
@@ -206,4 +206,4 @@ TEST(GaussianSpec, ChecksItsArguments) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::filters

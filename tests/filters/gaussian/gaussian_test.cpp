@@ -6,7 +6,7 @@
 #include "kelcv/filters.h"
 #include "support/border.h"
 
-namespace kel {
+namespace kel::filters {
 namespace {
 
 using test::Image;
@@ -307,4 +307,4 @@ TEST(Gaussian, FiltersRowsFarApart) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::filters

@@ -5,7 +5,7 @@
 #include "kelcv/filters.h"
 #include "support/image.h"
 
-namespace kel {
+namespace kel::filters {
 namespace {
 
 using test::Image;
@@ -284,4 +284,4 @@ TEST(ColumnPipeline, BufferSizes) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::filters

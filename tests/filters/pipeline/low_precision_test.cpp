@@ -4,7 +4,7 @@
 #include "kelcv/filters.h"
 #include "support/border.h"
 
-namespace kel {
+namespace kel::filters {
 namespace {
 
 using test::Image;
@@ -147,4 +147,4 @@ TEST(LowPrecisionRows, ChecksInOrder) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::filters

@@ -4,7 +4,7 @@
 #include "kelcv/filters.h"
 #include "support/border.h"
 
-namespace kel {
+namespace kel::filters {
 namespace {
 
 using test::Image;
@@ -324,4 +324,4 @@ TEST(RowFilterWords, ChecksTheDivisorFirstAndSaturates) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::filters

@@ -4,7 +4,7 @@
 #include "kelcv/filters.h"
 #include "support/border.h"
 
-namespace kel {
+namespace kel::filters {
 namespace {
 
 using test::Image;
@@ -326,4 +326,4 @@ TEST(RowBufferSizes, AllFilters) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::filters

@@ -3,7 +3,7 @@
 #include "kelcv/filters.h"
 #include "support/image.h"
 
-namespace kel {
+namespace kel::filters {
 namespace {
 
 TEST(SeparableSpec, ReportsItsSizes) {
@@ -98,4 +98,4 @@ TEST(SeparableSpec, HoldsKernelsAtAnyAddress) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::filters

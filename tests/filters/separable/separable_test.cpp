@@ -7,7 +7,7 @@
 #include "kelcv/filters.h"
 #include "support/border.h"
 
-namespace kel {
+namespace kel::filters {
 namespace {
 
 using test::Image;
@@ -378,4 +378,4 @@ TEST(Separable, FiltersRowsFarApart) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::filters

@@ -10,7 +10,14 @@
 #include "core/scratch.h"
 #include "core/simd.h"
 
-namespace kel {
+namespace kel::filters {
+
+// How large the sum of weighted values can be, in units of the largest value.
+inline int64_t sumOfMagnitudes(const int16_t* kernel, int64_t taps) {
+  int64_t sum = 0;
+  for (int64_t k = 0; k < taps; ++k) sum += std::abs(*anywhere(kernel + k));
+  return sum;
+}
 
 // With one channel, neighbours are pairs as they are: `a` holds the sums of values 0 2 4 ... and `b` those of
 // 1 3 5 ... With three, `a` holds the first half of the values and `b` the second.
@@ -71,4 +78,4 @@ PairSums<Weights> exactSum(const Src* p, const Weights* pairs, int64_t taps) {
   return sum;
 }
 
-}  // namespace kel
+}  // namespace kel::filters

@@ -7,9 +7,9 @@
 #include <algorithm>
 
 #include "core/rows.h"
-#include "filters/pipeline/weighted_sums.h"
+#include "filters/weighted_sums.h"
 
-namespace kel {
+namespace kel::filters {
 
 // --- Orders of addition; p(k) is tap k times its value ---
 
@@ -220,4 +220,4 @@ template <class Arithmetic, int Channels, int Taps, class Source = typename Arit
   Target* out_;
 };
 
-}  // namespace kel
+}  // namespace kel::filters

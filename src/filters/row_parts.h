@@ -5,7 +5,7 @@
 
 #include "core/border/extend.h"
 
-namespace kel {
+namespace kel::filters {
 
 // The windows of the middle lie inside the row, those of the others reach beyond its ends.
 enum class RowPart { left, middle, right };
@@ -45,4 +45,4 @@ template <class Src, int Channels> struct RowParts {
   }
 };
 
-}  // namespace kel
+}  // namespace kel::filters

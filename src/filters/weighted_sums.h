@@ -7,7 +7,7 @@
 
 #include "core/simd.h"
 
-namespace kel {
+namespace kel::filters {
 
 // --- Arithmetic: how values are read, weighted and written, a vector at a time ---
 
@@ -62,6 +62,8 @@ template <int N> Group<Floats, N> operator*(const Group<Ints, N>& a, Floats weig
   return products;
 }
 
+using kel::store;  // for single vectors
+
 // Vector by vector, since copied whole a group would leave its registers.
 template <int N> void store(float* out, const Group<Floats, N>& group) {
   for (int i = 0; i < N; ++i) store(out + 4 * i, group.part[i]);
@@ -89,4 +91,4 @@ void storeWhole(const Group<Floats, N>& sums, T* out, ToInts toInts) {
   }
 }
 
-}  // namespace kel
+}  // namespace kel::filters

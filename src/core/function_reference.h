@@ -1,0 +1,21 @@
+#pragma once
+
+namespace kel {
+
+// Refers to a function of any type, so that the walk is compiled once and not for each filter.
+template <class Signature> class FunctionReference;
+template <class Result, class... Arguments> class FunctionReference<Result(Arguments...)> {
+ public:
+  template <class F>
+  FunctionReference(const F& f)
+      : function_(&f), call_([](const void* function, Arguments... arguments) -> Result {
+          return (*static_cast<const F*>(function))(arguments...);
+        }) {}
+  Result operator()(Arguments... arguments) const { return call_(function_, arguments...); }
+
+ private:
+  const void* function_;
+  Result (*call_)(const void*, Arguments...);
+};
+
+}  // namespace kel
