@@ -4,7 +4,7 @@
 
 #include "support.h"
 
-using namespace kel;
+using namespace kel::filters;
 using namespace kel::bench;
 
 // Every pixel of every window; `from` begins at the corner of the first one.

@@ -3,7 +3,7 @@
 #include "filters/derivatives/gradient_vectors.h"
 #include "support.h"
 
-using namespace kel;
+using namespace kel::filters;
 using namespace kel::bench;
 
 static uint8_t buffer[1 << 17];

@@ -14,7 +14,7 @@ static constexpr int threshold = 20;
 class Plain {
  public:
   Plain(int radius, int arc) : radius_(radius), arc_(arc) {
-    const kel::FastCircle circle(radius);
+    const kel::features::FastCircle circle(radius);
     for (int i = 0; i < circle.length; ++i) at_.push_back(circle.pixel[i].y * source.step + circle.pixel[i].x);
   }
 
