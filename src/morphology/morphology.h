@@ -18,8 +18,6 @@ namespace kel::morphology {
 
 enum class Op { Dilate, Erode };
 
-inline KelSizeL widen(KelSize size) { return {size.width, size.height}; }
-
 // Answers a query for two sizes; writes neither if one of them has no room.
 inline KelResult reportSizes(ByteCount specSize, ByteCount bufferSize, int* pSpecSize, int* pBufferSize) {
   if (std::max(specSize, bufferSize) > INT32_MAX) return kelErrSizeTooLarge;

@@ -17,10 +17,12 @@ KelResult recordSize(Bytes* recordBytes, Bytes* workBytes, int maxLevel, Size si
   if (isEmpty(size)) return kelErrSize;
   if (maxLevel < 1 || !isPyramidRate(rate)) return kelErrBadArg;
   Bytes work = 0;
-  KelResult result = reportSize(ByteCount(sizeof(Size)) * std::max(size.width, size.height), &work);
-  if (result == kelOk) result = reportSize(52 * ByteCount(countLevels(widen(size), rate, maxLevel)) + 152, recordBytes);
-  if (result == kelOk) *workBytes = work;
-  return result;
+  const ByteCount record = 52 * ByteCount(countLevels(widen(size), rate, maxLevel)) + 152;
+  if (const KelResult failed = reportSize(ByteCount(sizeof(Size)) * std::max(size.width, size.height), &work))
+    return failed;
+  if (const KelResult failed = reportSize(record, recordBytes)) return failed;
+  *workBytes = work;
+  return kelOk;
 }
 
 template <class Pyramid, class Size>

@@ -37,6 +37,7 @@ inline constexpr auto& FilterSobelDyBorder_8u16s_C1R = derivativeBorder<Derivati
 inline constexpr auto& FilterScharrDxBorder_8u16s_C1R = derivativeBorder<Derivative::Scharr, 1, uint8_t>;
 inline constexpr auto& FilterScharrDyBorder_8u16s_C1R = derivativeBorder<Derivative::Scharr, 0, uint8_t>;
 
+// Nothing calls these.
 inline constexpr auto& DerivPrewittNegDx_32f_C1 = derivativeBorder<Derivative::Prewitt, -1, float>;
 inline constexpr auto& DerivPrewittDy_32f_C1 = derivativeBorder<Derivative::Prewitt, 0, float>;
 inline constexpr auto& DerivDiagUpLeft_32f_C1 = derivativeBorder<Derivative::Diagonal, -1, float>;

@@ -1,5 +1,5 @@
 // The x and the y derivative of an image with borders in one pass, and with them the length and the angle
-// of the gradient.
+// of the gradient. Of all this, only the size of the work buffer is asked for by others.
 //
 // Sobel's dx falls toward the right, Scharr's rises; dy rises downwards for both, and the angle is
 // atan2(dy, dx). An output that is not wanted is null. The norm is only looked at if the magnitude is wanted.

@@ -106,9 +106,10 @@ KelResult keliFilterSeparableGetBufferSize(KelSize roiSize, KelSize kernelSize, 
                                            KelDataKind kernelType, int numChannels, int32_t* pBufferSize) {
   if (!pBufferSize) return kelErrNullPtr;
   int64_t bytes;
-  const KelResult status =
-      kel::filters::bufferSize({roiSize.width, roiSize.height}, kernelSize, dataType, kernelType, numChannels, &bytes);
-  return status == kelOk ? kel::reportSize(bytes, pBufferSize) : status;
+  if (const KelResult failed =
+          kel::filters::bufferSize(kel::widen(roiSize), kernelSize, dataType, kernelType, numChannels, &bytes))
+    return failed;
+  return kel::reportSize(bytes, pBufferSize);
 }
 KelResult keliFilterSeparableGetBufferSize_L(KelSizeL roiSize, KelSize kernelSize, KelDataKind dataType,
                                              KelDataKind kernelType, int numChannels, int64_t* pBufferSize) {
