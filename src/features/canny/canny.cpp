@@ -72,7 +72,7 @@ KelResult canny(Rows<const D> dx, Rows<const D> dy, Rows<uint8_t> out, KelSizeL 
 }  // namespace kel::features
 
 // A size beyond 2^31-1 wraps; the detectors refuse such regions.
-KelResult keliCannyGetSize(KelSize roiSize, int32_t* pBufferSize) {
+KelResult keliCannyGetSize(KelSize roiSize, int* pBufferSize) {
   if (!pBufferSize) return kelErrNullPtr;
   if (kel::isEmpty(roiSize)) return kelErrSize;
   *pBufferSize = int32_t(kel::features::bufferSize(kel::widen(roiSize)));

@@ -22,7 +22,6 @@ inline constexpr auto& GradientVectorSobelBorder_32f_C1R = gradientBorder<kelDif
 inline constexpr auto& GradientVectorScharrBorder_32f_C1R = gradientBorder<kelDiffFilterScharr, float>;
 
 // The work buffer in bytes, for sources of 8, 16 or 32 bits and one or three channels.
-KelResult GradientVectorGetBufferSize(KelSize region, KelMaskCode mask, KelDataKind type, int32_t channels,
-                                      int32_t* size);
+KelResult GradientVectorGetBufferSize(KelSize region, KelMaskCode mask, KelDataKind type, int32_t channels, int* size);
 
 }  // namespace kel::filters

@@ -113,8 +113,8 @@ KelResult keliFilterGaussianGetSpecSize_L(int kernelSize, KelDataKind dataType, 
   *pInitBufferSize = kel::filters::kInitBufferSize;
   return kelOk;
 }
-KelResult keliFilterGaussianGetSpecSize(int kernelSize, KelDataKind dataType, int numChannels, int32_t* pSpecSize,
-                                        int32_t* pInitBufferSize) {
+KelResult keliFilterGaussianGetSpecSize(int kernelSize, KelDataKind dataType, int numChannels, int* pSpecSize,
+                                        int* pInitBufferSize) {
   if (!pSpecSize || !pInitBufferSize) return kelErrNullPtr;
   int64_t size, initSize;
   if (const KelResult failed = keliFilterGaussianGetSpecSize_L(kernelSize, dataType, numChannels, &size, &initSize))
@@ -132,7 +132,7 @@ KelResult keliFilterGaussianGetBufferSize_L(KelSizeL roiSize, int kernelSize, Ke
   return kel::reportSize(kel::filters::bufferSize(roiSize.width, kernelSize, numChannels), pBufferSize);
 }
 KelResult keliFilterGaussianGetBufferSize(KelSize roiSize, int kernelSize, KelDataKind dataType, int numChannels,
-                                          int32_t* pSpecSize, int32_t* pBufferSize) {
+                                          int* pSpecSize, int* pBufferSize) {
   if (!pSpecSize || !pBufferSize) return kelErrNullPtr;
   const KelSizeL size = kel::widen(roiSize);
   if (const KelResult failed = kel::filters::check(size, uint32_t(kernelSize), dataType, numChannels)) return failed;
