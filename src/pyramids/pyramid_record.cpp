@@ -16,11 +16,8 @@ KelResult recordSize(Bytes* recordBytes, Bytes* workBytes, int maxLevel, Size si
   if (!recordBytes || !workBytes) return kelErrNullPtr;
   if (isEmpty(size)) return kelErrSize;
   if (maxLevel < 1 || !isPyramidRate(rate)) return kelErrBadArg;
-  Bytes work = 0;
-  KelResult result = reportSize(ByteCount(sizeof(Size)) * std::max(size.width, size.height), &work);
-  if (result == kelOk) result = reportSize(52 * ByteCount(countLevels(widen(size), rate, maxLevel)) + 152, recordBytes);
-  if (result == kelOk) *workBytes = work;
-  return result;
+  return reportSizes(52 * ByteCount(countLevels(widen(size), rate, maxLevel)) + 152,
+                     ByteCount(sizeof(Size)) * std::max(size.width, size.height), recordBytes, workBytes);
 }
 
 template <class Pyramid, class Size>
