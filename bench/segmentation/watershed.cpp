@@ -43,14 +43,14 @@ static Markers<uint8_t> bytes;
 static Markers<uint16_t> words;
 static std::vector<uint8_t> buffer(64 << 20);
 
-static auto flood(const Landscape& land, int norm, int flags) {
+static auto flood(const Landscape& land, KelNormKind norm, KelSegmentFlags flags) {
   return [&land, norm, flags] {
     bytes.restore();
     keliSegmentWatershed_8u_C1IR(land.bytes.data(), land.bytes.step, bytes.labels.data(), bytes.labels.step,
                                  bytes.labels.size(), norm, flags, buffer.data());
   };
 }
-static auto floodFloats(const Landscape& land, int norm) {
+static auto floodFloats(const Landscape& land, KelNormKind norm) {
   return [&land, norm] {
     words.restore();
     keliSegmentWatershed_32f16u_C1IR(land.floats.data(), land.floats.step, words.labels.data(), words.labels.step,
@@ -95,7 +95,7 @@ static Group queue = Group("watershed by level")
                          .add("smooth, binary heap", floodFromHeap(smooth))
                          .add("noise, binary heap", floodFromHeap(noise))
                          .add("copy", [] { copy(smooth.bytes, bytes.labels); });
-static auto grow(int flags) {
+static auto grow(KelSegmentFlags flags) {
   return [flags] {
     bytes.restore();
     keliSegmentGradient_8u_C1IR(smooth.bytes.data(), smooth.bytes.step, bytes.labels.data(), bytes.labels.step,

@@ -133,7 +133,7 @@ typedef struct KelFGMMState KelFGMMState;
 
 /* Writes how many bytes a model needs for a region and for up to maxGauss colours in each pixel. Returns
    kelErrSizeTooLarge where that is 2 GiB or more. */
-KELCV_API KelResult keliFGMMGetBufferSize_8u_C3R(KelSize roiSize, int maxGauss, int32_t* pSize);
+KELCV_API KelResult keliFGMMGetBufferSize_8u_C3R(KelSize roiSize, int maxGauss, int* pSize);
 
 /* Starts a model that has seen nothing. */
 KELCV_API KelResult keliFGMMInit_8u_C3R(KelSize roiSize, int maxGauss, const KelFGMMModel* pModel,
@@ -215,7 +215,7 @@ KELCV_API KelResult keliTiltedRectStdDev_32s_C1RSfs(const int32_t* pSum, int sum
 typedef struct KelHaarClassifier KelHaarClassifier;
 
 KELCV_API KelResult keliHaarClassifierGetSize(KelDataKind dataType, KelSize roiSize, const int32_t* pNum, int length,
-                                              int32_t* pSize);
+                                              int* pSize);
 KELCV_API KelResult keliHaarClassifierInit_32f(KelHaarClassifier* pState, const KelRect* pFeature, const float* pWeight,
                                                const float* pThreshold, const float* pVal1, const float* pVal2,
                                                const int32_t* pNum, int length);
@@ -245,28 +245,28 @@ KELCV_API KelResult keliGetHaarClassifierSize_32s(const KelHaarClassifier* pStat
    classifiers' thresholds, usually the deviation in the window. The Mixed forms read the turned classifiers
    from a tilted integral image; the others write into the record. */
 KELCV_API KelResult keliApplyHaarClassifier_32f_C1R(const float* pSrc, int srcStep, const float* pNorm, int normStep,
-                                                    uint8_t* pMask, int maskStep, KelSize roiSize, int32_t* pPositive,
+                                                    uint8_t* pMask, int maskStep, KelSize roiSize, int* pPositive,
                                                     float threshold, KelHaarClassifier* pState);
 KELCV_API KelResult keliApplyHaarClassifier_32s32f_C1R(const int32_t* pSrc, int srcStep, const float* pNorm,
                                                        int normStep, uint8_t* pMask, int maskStep, KelSize roiSize,
-                                                       int32_t* pPositive, float threshold, KelHaarClassifier* pState);
+                                                       int* pPositive, float threshold, KelHaarClassifier* pState);
 KELCV_API KelResult keliApplyHaarClassifier_32s_C1RSfs(const int32_t* pSrc, int srcStep, const int32_t* pNorm,
                                                        int normStep, uint8_t* pMask, int maskStep, KelSize roiSize,
-                                                       int32_t* pPositive, int threshold, KelHaarClassifier* pState,
+                                                       int* pPositive, int threshold, KelHaarClassifier* pState,
                                                        int scaleFactor);
 KELCV_API KelResult keliApplyMixedHaarClassifier_32f_C1R(const float* pSrc, int srcStep, const float* pTilt,
                                                          int tiltStep, const float* pNorm, int normStep, uint8_t* pMask,
-                                                         int maskStep, KelSize roiSize, int32_t* pPositive,
-                                                         float threshold, const KelHaarClassifier* pState);
+                                                         int maskStep, KelSize roiSize, int* pPositive, float threshold,
+                                                         const KelHaarClassifier* pState);
 KELCV_API KelResult keliApplyMixedHaarClassifier_32s32f_C1R(const int32_t* pSrc, int srcStep, const int32_t* pTilt,
                                                             int tiltStep, const float* pNorm, int normStep,
                                                             uint8_t* pMask, int maskStep, KelSize roiSize,
-                                                            int32_t* pPositive, float threshold,
+                                                            int* pPositive, float threshold,
                                                             const KelHaarClassifier* pState);
 KELCV_API KelResult keliApplyMixedHaarClassifier_32s_C1RSfs(const int32_t* pSrc, int srcStep, const int32_t* pTilt,
                                                             int tiltStep, const int32_t* pNorm, int normStep,
                                                             uint8_t* pMask, int maskStep, KelSize roiSize,
-                                                            int32_t* pPositive, int threshold,
+                                                            int* pPositive, int threshold,
                                                             const KelHaarClassifier* pState, int scaleFactor);
 
 #ifdef __cplusplus

@@ -16,25 +16,25 @@ extern "C" {
 
 /* Two weights for size 3, three for size 5, that come close to distances by the norm. */
 KELCV_API KelResult keliGetDistanceTransformMask_32f(int kernelSize, KelNormKind norm, float* pWeights);
-KELCV_API KelResult keliGetDistanceTransformMask_32s(int kernelSize, KelNormKind norm, int* pWeights);
+KELCV_API KelResult keliGetDistanceTransformMask_32s(int kernelSize, KelNormKind norm, int32_t* pWeights);
 /* The same for a code of two digits, the size and the norm: 52 is 5x5 and kelNormL2. */
 KELCV_API KelResult keliGetDistanceTransformMask(int maskCode, float* pWeights);
 
 KELCV_API KelResult keliDistanceTransform_3x3_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
-                                                     KelSize roiSize, const int* pWeights);
+                                                     KelSize roiSize, const int32_t* pWeights);
 KELCV_API KelResult keliDistanceTransform_3x3_8u_C1IR(uint8_t* pSrcDst, int srcDstStep, KelSize roiSize,
-                                                      const int* pWeights);
+                                                      const int32_t* pWeights);
 KELCV_API KelResult keliDistanceTransform_3x3_8u16u_C1R(const uint8_t* pSrc, int srcStep, uint16_t* pDst, int dstStep,
-                                                        KelSize roiSize, const int* pWeights);
+                                                        KelSize roiSize, const int32_t* pWeights);
 KELCV_API KelResult keliDistanceTransform_3x3_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pDst, int dstStep,
                                                         KelSize roiSize, const float* pWeights);
 
 KELCV_API KelResult keliDistanceTransform_5x5_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
-                                                     KelSize roiSize, const int* pWeights);
+                                                     KelSize roiSize, const int32_t* pWeights);
 KELCV_API KelResult keliDistanceTransform_5x5_8u_C1IR(uint8_t* pSrcDst, int srcDstStep, KelSize roiSize,
-                                                      const int* pWeights);
+                                                      const int32_t* pWeights);
 KELCV_API KelResult keliDistanceTransform_5x5_8u16u_C1R(const uint8_t* pSrc, int srcStep, uint16_t* pDst, int dstStep,
-                                                        KelSize roiSize, const int* pWeights);
+                                                        KelSize roiSize, const int32_t* pWeights);
 KELCV_API KelResult keliDistanceTransform_5x5_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pDst, int dstStep,
                                                         KelSize roiSize, const float* pWeights);
 

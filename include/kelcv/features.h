@@ -22,7 +22,7 @@ KELCV_API KelResult keliCannyBorder_8u_C1R(const uint8_t* pSrc, int srcStep, uin
                                            KelBorderKind borderType, uint8_t borderValue, float lowThreshold,
                                            float highThreshold, KelGradientNorm norm, uint8_t* pBuffer);
 KELCV_API KelResult keliCannyBorderGetSize(KelSize roiSize, KelDiffFilterType filterType, KelMaskCode mask, int unused,
-                                           int32_t* pBufferSize);
+                                           int* pBufferSize);
 
 /* Finds the edges of an image of which you have the derivatives. The norm is kelGradientNormL1 where no other
    is given. The size queries serve both types. */
@@ -32,7 +32,7 @@ KELCV_API KelResult keliCanny_16s8u_C1R(const int16_t* pSrcDx, int srcDxStep, co
 KELCV_API KelResult keliCanny_32f8u_C1R(const float* pSrcDx, int srcDxStep, const float* pSrcDy, int srcDyStep,
                                         uint8_t* pDst, int dstStep, KelSize roiSize, float lowThreshold,
                                         float highThreshold, uint8_t* pBuffer);
-KELCV_API KelResult keliCannyGetSize(KelSize roiSize, int32_t* pBufferSize);
+KELCV_API KelResult keliCannyGetSize(KelSize roiSize, int* pBufferSize);
 KELCV_API KelResult keliCanny_16s8u_C1R_L(const int16_t* pSrcDx, int64_t srcDxStep, const int16_t* pSrcDy,
                                           int64_t srcDyStep, uint8_t* pDst, int64_t dstStep, KelSizeL roiSize,
                                           float lowThreshold, float highThreshold, KelGradientNorm norm,
@@ -53,19 +53,18 @@ KELCV_API KelResult keliCannyGetSize_L(KelSizeL roiSize, int64_t* pBufferSize);
 /* Finds up to maxLineCount lines with more than `threshold` votes, and more than lines nearby. The one with most
    votes comes first. Returns kelWarnOutputFull if there were more of them. */
 KELCV_API KelResult keliHoughLine_8u32f_C1R(const uint8_t* pSrc, int srcStep, KelSize roiSize, KelPointPolar delta,
-                                            int threshold, KelPointPolar* pLine, int maxLineCount, int32_t* pLineCount,
+                                            int threshold, KelPointPolar* pLine, int maxLineCount, int* pLineCount,
                                             uint8_t* pBuffer);
 
 /* The same for lines from dstRoi[0] to dstRoi[1]. Angles in that array that lie outside of 0 to pi are changed. An
    empty window gives kelErrEmptyRange, and a count of 0 is written. */
 KELCV_API KelResult keliHoughLine_Region_8u32f_C1R(const uint8_t* pSrc, int srcStep, KelSize roiSize,
                                                    KelPointPolar* pLine, KelPointPolar dstRoi[2], int maxLineCount,
-                                                   int32_t* pLineCount, KelPointPolar delta, int threshold,
+                                                   int* pLineCount, KelPointPolar delta, int threshold,
                                                    uint8_t* pBuffer);
 
 /* The size of the buffer of both. Returns kelWarnSizeOverflow if that is 2 GiB or more, which is too large. */
-KELCV_API KelResult keliHoughLineGetSize_8u_C1R(KelSize roiSize, KelPointPolar delta, int maxLineCount,
-                                                int32_t* pBufSize);
+KELCV_API KelResult keliHoughLineGetSize_8u_C1R(KelSize roiSize, KelPointPolar delta, int maxLineCount, int* pBufSize);
 
 /* --- Line segments, after Hough ---
 
@@ -83,16 +82,15 @@ typedef struct KelHoughProbLineSpec KelHoughProbLineSpec;
 /* Finds up to maxLineCount segments. Returns kelWarnOutputFull as soon as there is one more. */
 KELCV_API KelResult keliHoughProbLine_8u32f_C1R(const uint8_t* pSrc, int srcStep, KelSize roiSize, int threshold,
                                                 int lineLength, int lineGap, KelLineSegment* pLine, int maxLineCount,
-                                                int32_t* pLineCount, uint8_t* pBuffer,
-                                                const KelHoughProbLineSpec* pSpec);
+                                                int* pLineCount, uint8_t* pBuffer, const KelHoughProbLineSpec* pSpec);
 
 /* Makes a spec for lines that are `delta` apart. The hint is of no consequence. */
 KELCV_API KelResult keliHoughProbLineInit_8u32f_C1R(KelSize roiSize, KelPointPolar delta, int hint,
                                                     KelHoughProbLineSpec* pSpec);
 
 /* The sizes of a spec and of a buffer. Returns kelWarnSizeOverflow if one is 2 GiB or more, which is too large. */
-KELCV_API KelResult keliHoughProbLineGetSize_8u_C1R(KelSize roiSize, KelPointPolar delta, int32_t* pSpecSize,
-                                                    int32_t* pBufSize);
+KELCV_API KelResult keliHoughProbLineGetSize_8u_C1R(KelSize roiSize, KelPointPolar delta, int* pSpecSize,
+                                                    int* pBufSize);
 
 /* --- Corners, after Harris ---
 
@@ -112,7 +110,7 @@ KELCV_API KelResult keliHarrisCorner_32f_C1R(const float* pSrc, int srcStep, flo
 
 /* The size of the buffer; dataType is that of the source, kelType8u or kelType32f. */
 KELCV_API KelResult keliHarrisCornerGetBufferSize(KelSize roiSize, KelMaskCode filterMask, int avgWndSize,
-                                                  KelDataKind dataType, int numChannels, int32_t* pBufferSize);
+                                                  KelDataKind dataType, int numChannels, int* pBufferSize);
 
 /* Copies an image of features, but writes 0 where the source has a line and no corner: where the same matrix has
    trace * trace > threshold * det. No kelBorderMirror. */
@@ -122,7 +120,7 @@ KELCV_API KelResult keliLineSuppression_8u_C1R(const uint8_t* pSrc, int srcStep,
                                                float threshold, KelBorderKind borderType, uint8_t borderValue,
                                                uint8_t* pBuffer);
 KELCV_API KelResult keliLineSuppressionGetBufferSize(KelSize roiSize, KelMaskCode filterMask, int avgWndSize,
-                                                     KelDataKind dataType, int numChannels, int32_t* pBufferSize);
+                                                     KelDataKind dataType, int numChannels, int* pBufferSize);
 
 /* --- Eigenvalues ---
 
@@ -159,9 +157,9 @@ KELCV_API KelResult keliEigenValsVecsBorder_32f_C1R(const float* pSrc, int srcSt
                                                     int avgWindow, KelBorderKind borderType, float borderValue,
                                                     uint8_t* pBuffer);
 KELCV_API KelResult keliEigenValsVecsGetBufferSize_8u32f_C1R(KelSize roiSize, int apertureSize, int avgWindow,
-                                                             int32_t* pBufferSize);
+                                                             int* pBufferSize);
 KELCV_API KelResult keliEigenValsVecsGetBufferSize_32f_C1R(KelSize roiSize, int apertureSize, int avgWindow,
-                                                           int32_t* pBufferSize);
+                                                           int* pBufferSize);
 
 /* The smaller eigenvalue alone. */
 KELCV_API KelResult keliMinEigenVal_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pMinEigenVal, int minValStep,
@@ -179,9 +177,9 @@ KELCV_API KelResult keliMinEigenValBorder_32f_C1R(const float* pSrc, int srcStep
                                                   int avgWindow, KelBorderKind borderType, float borderValue,
                                                   uint8_t* pBuffer);
 KELCV_API KelResult keliMinEigenValGetBufferSize_8u32f_C1R(KelSize roiSize, int apertureSize, int avgWindow,
-                                                           int32_t* pBufferSize);
+                                                           int* pBufferSize);
 KELCV_API KelResult keliMinEigenValGetBufferSize_32f_C1R(KelSize roiSize, int apertureSize, int avgWindow,
-                                                         int32_t* pBufferSize);
+                                                         int* pBufferSize);
 
 /* --- Corners by the segment test (FAST) ---
 
@@ -201,7 +199,7 @@ enum {
 typedef struct KelFastNSpec KelFastNSpec;
 
 KELCV_API KelResult keliFastNGetSize(KelSize srcSize, int circleRadius, int N, int orientationBins,
-                                     KelFastNOption option, KelDataKind dataType, int nChannel, int32_t* pSpecSize);
+                                     KelFastNOption option, KelDataKind dataType, int nChannel, int* pSpecSize);
 KELCV_API KelResult keliFastNInit(KelSize srcSize, int circleRadius, int N, int orientationBins, KelFastNOption option,
                                   float threshold, KelDataKind dataType, int nChannel, KelFastNSpec* pSpec);
 
@@ -210,9 +208,9 @@ KELCV_API KelResult keliFastNInit(KelSize srcSize, int circleRadius, int N, int 
    the first pixel of the region that lies in the image; for a part that does not, the call returns kelWarnRoiOutside
    and leaves them alone. */
 KELCV_API KelResult keliFastN_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDstCorner, int dstCornerStep,
-                                     uint8_t* pDstScore, int dstScoreStep, int32_t* pNumCorner, KelPoint roiOffset,
+                                     uint8_t* pDstScore, int dstScoreStep, int* pNumCorner, KelPoint roiOffset,
                                      KelSize roiSize, const KelFastNSpec* pSpec, uint8_t* pBuffer);
-KELCV_API KelResult keliFastNGetBufferSize(const KelFastNSpec* pSpec, KelSize roiSize, int32_t* pBufferSize);
+KELCV_API KelResult keliFastNGetBufferSize(const KelFastNSpec* pSpec, KelSize roiSize, int* pBufferSize);
 
 typedef struct KelFastNCorner {
   int32_t x, y;
@@ -225,7 +223,7 @@ typedef struct KelFastNCorner {
 /* Lists the first maxLen corners of such maps, row by row, and counts all. */
 KELCV_API KelResult keliFastN2DToVec_8u(const uint8_t* pSrcCorner, int srcCornerStep, const uint8_t* pSrcScore,
                                         int srcScoreStep, KelFastNCorner* pDst, KelSize roiSize, int maxLen,
-                                        int32_t* pNumCorner, const KelFastNSpec* pSpec);
+                                        int* pNumCorner, const KelFastNSpec* pSpec);
 
 /* --- Peaks ---
 
@@ -234,13 +232,13 @@ KELCV_API KelResult keliFastN2DToVec_8u(const uint8_t* pSrcCorner, int srcCorner
    together. The outermost `border` rows and columns, one at least, hold none. The search ends with maxPeakCount. */
 
 KELCV_API KelResult keliFindPeaks3x3_32f_C1R(const float* pSrc, int srcStep, KelSize roiSize, float threshold,
-                                             KelPoint* pPeak, int maxPeakCount, int32_t* pPeakCount, KelNormKind norm,
+                                             KelPoint* pPeak, int maxPeakCount, int* pPeakCount, KelNormKind norm,
                                              int border, uint8_t* pBuffer);
 KELCV_API KelResult keliFindPeaks3x3_32s_C1R(const int32_t* pSrc, int srcStep, KelSize roiSize, int threshold,
-                                             KelPoint* pPeak, int maxPeakCount, int32_t* pPeakCount, KelNormKind norm,
+                                             KelPoint* pPeak, int maxPeakCount, int* pPeakCount, KelNormKind norm,
                                              int border, uint8_t* pBuffer);
-KELCV_API KelResult keliFindPeaks3x3GetBufferSize_32f_C1R(int roiWidth, int32_t* pBufferSize);
-KELCV_API KelResult keliFindPeaks3x3GetBufferSize_32s_C1R(int roiWidth, int32_t* pBufferSize);
+KELCV_API KelResult keliFindPeaks3x3GetBufferSize_32f_C1R(int roiWidth, int* pBufferSize);
+KELCV_API KelResult keliFindPeaks3x3GetBufferSize_32s_C1R(int roiWidth, int* pBufferSize);
 
 #ifdef __cplusplus
 }

@@ -19,8 +19,8 @@ KELCV_API KelResult keliFilterLowpassBorder_8u_C1R(const uint8_t* pSrc, int srcS
 KELCV_API KelResult keliFilterLowpassBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep,
                                                     KelSize roiSize, KelMaskCode mask, KelBorderKind borderType,
                                                     float borderValue, uint8_t* pBuffer);
-KELCV_API KelResult keliFilterLowpassGetBufferSize_8u_C1R(KelSize roiSize, KelMaskCode mask, int32_t* pBufferSize);
-KELCV_API KelResult keliFilterLowpassGetBufferSize_32f_C1R(KelSize roiSize, KelMaskCode mask, int32_t* pBufferSize);
+KELCV_API KelResult keliFilterLowpassGetBufferSize_8u_C1R(KelSize roiSize, KelMaskCode mask, int* pBufferSize);
+KELCV_API KelResult keliFilterLowpassGetBufferSize_32f_C1R(KelSize roiSize, KelMaskCode mask, int* pBufferSize);
 
 /* The sum of both second Sobel derivatives. */
 KELCV_API KelResult keliFilterLaplacianBorder_8u16s_C1R(const uint8_t* pSrc, int srcStep, int16_t* pDst, int dstStep,
@@ -29,8 +29,8 @@ KELCV_API KelResult keliFilterLaplacianBorder_8u16s_C1R(const uint8_t* pSrc, int
 KELCV_API KelResult keliFilterLaplacianBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep,
                                                       KelSize roiSize, KelMaskCode mask, KelBorderKind borderType,
                                                       float borderValue, uint8_t* pBuffer);
-KELCV_API KelResult keliFilterLaplacianGetBufferSize_8u16s_C1R(KelSize roiSize, KelMaskCode mask, int32_t* pBufferSize);
-KELCV_API KelResult keliFilterLaplacianGetBufferSize_32f_C1R(KelSize roiSize, KelMaskCode mask, int32_t* pBufferSize);
+KELCV_API KelResult keliFilterLaplacianGetBufferSize_8u16s_C1R(KelSize roiSize, KelMaskCode mask, int* pBufferSize);
+KELCV_API KelResult keliFilterLaplacianGetBufferSize_32f_C1R(KelSize roiSize, KelMaskCode mask, int* pBufferSize);
 
 /* The derivative along both axes. Where the image rises to the right and downwards at once, it is negative. */
 KELCV_API KelResult keliFilterSobelCrossBorder_8u16s_C1R(const uint8_t* pSrc, int srcStep, int16_t* pDst, int dstStep,
@@ -39,9 +39,8 @@ KELCV_API KelResult keliFilterSobelCrossBorder_8u16s_C1R(const uint8_t* pSrc, in
 KELCV_API KelResult keliFilterSobelCrossBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep,
                                                        KelSize roiSize, KelMaskCode mask, KelBorderKind borderType,
                                                        float borderValue, uint8_t* pBuffer);
-KELCV_API KelResult keliFilterSobelCrossGetBufferSize_8u16s_C1R(KelSize roiSize, KelMaskCode mask,
-                                                                int32_t* pBufferSize);
-KELCV_API KelResult keliFilterSobelCrossGetBufferSize_32f_C1R(KelSize roiSize, KelMaskCode mask, int32_t* pBufferSize);
+KELCV_API KelResult keliFilterSobelCrossGetBufferSize_8u16s_C1R(KelSize roiSize, KelMaskCode mask, int* pBufferSize);
+KELCV_API KelResult keliFilterSobelCrossGetBufferSize_32f_C1R(KelSize roiSize, KelMaskCode mask, int* pBufferSize);
 
 /* --- Gradients ---
 
@@ -113,26 +112,20 @@ KELCV_API KelResult keliFilterRowBorderPipeline_Low_16s_C3R(const int16_t* pSrc,
                                                             const int16_t* pBorderValue, int divisor, uint8_t* pBuffer);
 
 /* The bytes that pBuffer of the row filter of the same name must have, at any address. */
-KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_16s_C1R(KelSize roiSize, int kernelSize,
-                                                                     int32_t* pBufferSize);
-KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_16s_C3R(KelSize roiSize, int kernelSize,
-                                                                     int32_t* pBufferSize);
-KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_16u_C1R(KelSize roiSize, int kernelSize,
-                                                                     int32_t* pBufferSize);
-KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_16u_C3R(KelSize roiSize, int kernelSize,
-                                                                     int32_t* pBufferSize);
-KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_32f_C1R(KelSize roiSize, int kernelSize,
-                                                                     int32_t* pBufferSize);
-KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_32f_C3R(KelSize roiSize, int kernelSize,
-                                                                     int32_t* pBufferSize);
+KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_16s_C1R(KelSize roiSize, int kernelSize, int* pBufferSize);
+KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_16s_C3R(KelSize roiSize, int kernelSize, int* pBufferSize);
+KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_16u_C1R(KelSize roiSize, int kernelSize, int* pBufferSize);
+KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_16u_C3R(KelSize roiSize, int kernelSize, int* pBufferSize);
+KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_32f_C1R(KelSize roiSize, int kernelSize, int* pBufferSize);
+KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_32f_C3R(KelSize roiSize, int kernelSize, int* pBufferSize);
 KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_8u16s_C1R(KelSize roiSize, int kernelSize,
-                                                                       int32_t* pBufferSize);
+                                                                       int* pBufferSize);
 KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_8u16s_C3R(KelSize roiSize, int kernelSize,
-                                                                       int32_t* pBufferSize);
+                                                                       int* pBufferSize);
 KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_Low_16s_C1R(KelSize roiSize, int kernelSize,
-                                                                         int32_t* pBufferSize);
+                                                                         int* pBufferSize);
 KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_Low_16s_C3R(KelSize roiSize, int kernelSize,
-                                                                         int32_t* pBufferSize);
+                                                                         int* pBufferSize);
 
 /* The vertical half of a separable filter: row y of the destination is the sum of pKernel[k] times the
    row at ppSrc[y + k], for kernelSize taps, divided by the divisor, rounded and saturated. ppSrc holds
@@ -177,30 +170,20 @@ KELCV_API KelResult keliFilterColumnPipeline_Low_16s_C3R(const int16_t* const* p
                                                          int divisor, uint8_t* pBuffer);
 
 /* The bytes that pBuffer of the column filter of the same name must have, at any address. */
-KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s8s_C1R(KelSize roiSize, int kernelSize,
-                                                                    int32_t* pBufferSize);
-KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s8s_C3R(KelSize roiSize, int kernelSize,
-                                                                    int32_t* pBufferSize);
-KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s8u_C1R(KelSize roiSize, int kernelSize,
-                                                                    int32_t* pBufferSize);
-KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s8u_C3R(KelSize roiSize, int kernelSize,
-                                                                    int32_t* pBufferSize);
-KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s_C1R(KelSize roiSize, int kernelSize,
-                                                                  int32_t* pBufferSize);
-KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s_C3R(KelSize roiSize, int kernelSize,
-                                                                  int32_t* pBufferSize);
-KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16u_C1R(KelSize roiSize, int kernelSize,
-                                                                  int32_t* pBufferSize);
-KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16u_C3R(KelSize roiSize, int kernelSize,
-                                                                  int32_t* pBufferSize);
-KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_32f_C1R(KelSize roiSize, int kernelSize,
-                                                                  int32_t* pBufferSize);
-KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_32f_C3R(KelSize roiSize, int kernelSize,
-                                                                  int32_t* pBufferSize);
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s8s_C1R(KelSize roiSize, int kernelSize, int* pBufferSize);
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s8s_C3R(KelSize roiSize, int kernelSize, int* pBufferSize);
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s8u_C1R(KelSize roiSize, int kernelSize, int* pBufferSize);
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s8u_C3R(KelSize roiSize, int kernelSize, int* pBufferSize);
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s_C1R(KelSize roiSize, int kernelSize, int* pBufferSize);
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s_C3R(KelSize roiSize, int kernelSize, int* pBufferSize);
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16u_C1R(KelSize roiSize, int kernelSize, int* pBufferSize);
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16u_C3R(KelSize roiSize, int kernelSize, int* pBufferSize);
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_32f_C1R(KelSize roiSize, int kernelSize, int* pBufferSize);
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_32f_C3R(KelSize roiSize, int kernelSize, int* pBufferSize);
 KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_Low_16s_C1R(KelSize roiSize, int kernelSize,
-                                                                      int32_t* pBufferSize);
+                                                                      int* pBufferSize);
 KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_Low_16s_C3R(KelSize roiSize, int kernelSize,
-                                                                      int32_t* pBufferSize);
+                                                                      int* pBufferSize);
 
 /* --- Separable filters ---
 
@@ -216,9 +199,9 @@ typedef struct KelSeparableSpec KelSeparableSpec;
 
 /* The bytes that the record of the kernels must have; kernelType is kelType16s or kelType32f. */
 KELCV_API KelResult keliFilterSeparableGetSpecSize(KelSize kernelSize, KelDataKind kernelType, int numChannels,
-                                                   int32_t* pSpecSize);
+                                                   int* pSpecSize);
 KELCV_API KelResult keliFilterSeparableGetSpecSize_L(KelSize kernelSize, KelDataKind kernelType, int numChannels,
-                                                     int32_t* pSpecSize);
+                                                     int* pSpecSize);
 
 /* Fills the record with kernelSize.width taps for the rows and kernelSize.height taps for the columns. Filters
    only read it, several at a time if you like. It must stay where it is. scaleFactor has no effect. */
@@ -236,7 +219,7 @@ KELCV_API KelResult keliFilterSeparableInit_32f_L(const float* pRowKernel, const
 
 /* The bytes that pBuffer of the filters must have, at any address. */
 KELCV_API KelResult keliFilterSeparableGetBufferSize(KelSize roiSize, KelSize kernelSize, KelDataKind dataType,
-                                                     KelDataKind kernelType, int numChannels, int32_t* pBufferSize);
+                                                     KelDataKind kernelType, int numChannels, int* pBufferSize);
 KELCV_API KelResult keliFilterSeparableGetBufferSize_L(KelSizeL roiSize, KelSize kernelSize, KelDataKind dataType,
                                                        KelDataKind kernelType, int numChannels, int64_t* pBufferSize);
 
@@ -356,8 +339,8 @@ typedef struct KelGaussianSpec KelGaussianSpec;
 
 /* The bytes that the record of the kernel and the buffer of its initialiser must have. Both sizes of the record are too
    small for keliFilterGaussianInit. */
-KELCV_API KelResult keliFilterGaussianGetSpecSize(int kernelSize, KelDataKind dataType, int numChannels,
-                                                  int32_t* pSpecSize, int32_t* pInitBufferSize);
+KELCV_API KelResult keliFilterGaussianGetSpecSize(int kernelSize, KelDataKind dataType, int numChannels, int* pSpecSize,
+                                                  int* pInitBufferSize);
 KELCV_API KelResult keliFilterGaussianGetSpecSize_L(int kernelSize, KelDataKind dataType, int numChannels,
                                                     int64_t* pSpecSize, int64_t* pInitBufferSize);
 
@@ -404,7 +387,7 @@ KELCV_API KelResult keliFilterGaussian_32f_C3R_L(const float* pSrc, int64_t srcS
    comes from this query, together with that of the buffer, and never from keliFilterGaussianGetSpecSize. The
    initialiser takes the buffer of the filters. */
 KELCV_API KelResult keliFilterGaussianGetBufferSize(KelSize roiSize, int kernelSize, KelDataKind dataType,
-                                                    int numChannels, int32_t* pSpecSize, int32_t* pBufferSize);
+                                                    int numChannels, int* pSpecSize, int* pBufferSize);
 KELCV_API KelResult keliFilterGaussianInit(KelSize roiSize, int kernelSize, float sigma, KelBorderKind borderType,
                                            KelDataKind dataType, int numChannels, uint8_t* pSpec, uint8_t* pBuffer);
 KELCV_API KelResult keliFilterGaussian_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,

@@ -578,9 +578,10 @@ KELCV_API KelResult keliMorphGradient_1u_C1R_L(const uint8_t* pSrc, int64_t srcS
 /* A mask ready for use, for regions of up to the given size. It points into itself: don't move it. */
 typedef struct KelMorphGraySpec KelMorphGraySpec;
 
-KELCV_API KelResult keliMorphGrayGetSize_8u_C1R(KelSize roiSize, const int* pMask, KelSize maskSize, int* pSpecSize);
+KELCV_API KelResult keliMorphGrayGetSize_8u_C1R(KelSize roiSize, const int32_t* pMask, KelSize maskSize,
+                                                int* pSpecSize);
 KELCV_API KelResult keliMorphGrayGetSize_32f_C1R(KelSize roiSize, const float* pMask, KelSize maskSize, int* pSpecSize);
-KELCV_API KelResult keliMorphGrayInit_8u_C1R(KelMorphGraySpec* pSpec, KelSize roiSize, const int* pMask,
+KELCV_API KelResult keliMorphGrayInit_8u_C1R(KelMorphGraySpec* pSpec, KelSize roiSize, const int32_t* pMask,
                                              KelSize maskSize, KelPoint anchor);
 KELCV_API KelResult keliMorphGrayInit_32f_C1R(KelMorphGraySpec* pSpec, KelSize roiSize, const float* pMask,
                                               KelSize maskSize, KelPoint anchor);

@@ -43,8 +43,7 @@ KELCV_API KelResult keliGetPyramidUpROI_L(KelSizeL srcRoi, KelSizeL* pDstRoiMin,
    Down to maxLevel, or to a single pixel if that comes first. The record lives in pPyrBuffer, which must not
    be moved; the work buffer is free again after the call. Both may start anywhere. */
 
-KELCV_API KelResult keliPyramidGetSize(int32_t* pPyrSize, int32_t* pWorkSize, int maxLevel, KelSize roiSize,
-                                       float rate);
+KELCV_API KelResult keliPyramidGetSize(int* pPyrSize, int* pWorkSize, int maxLevel, KelSize roiSize, float rate);
 KELCV_API KelResult keliPyramidGetSize_L(int64_t* pPyrSize, int64_t* pWorkSize, int maxLevel, KelSizeL roiSize,
                                          float rate);
 KELCV_API KelResult keliPyramidInit(KelPyramid** ppPyr, int maxLevel, KelSize roiSize, float rate, uint8_t* pPyrBuffer,
@@ -68,18 +67,18 @@ enum { kelPyramidModeLinear = 2 }; /* the only one: linear between pixels, at ra
 typedef struct KelPyramidDownState KelPyramidDownState;
 typedef struct KelPyramidDownStateL KelPyramidDownStateL;
 
-KELCV_API KelResult keliPyramidLayerDownGetSize_8u_C1R(KelSize srcRoi, float rate, int kernelSize, int32_t* pStateSize,
-                                                       int32_t* pBufSize);
-KELCV_API KelResult keliPyramidLayerDownGetSize_8u_C3R(KelSize srcRoi, float rate, int kernelSize, int32_t* pStateSize,
-                                                       int32_t* pBufSize);
-KELCV_API KelResult keliPyramidLayerDownGetSize_16u_C1R(KelSize srcRoi, float rate, int kernelSize, int32_t* pStateSize,
-                                                        int32_t* pBufSize);
-KELCV_API KelResult keliPyramidLayerDownGetSize_16u_C3R(KelSize srcRoi, float rate, int kernelSize, int32_t* pStateSize,
-                                                        int32_t* pBufSize);
-KELCV_API KelResult keliPyramidLayerDownGetSize_32f_C1R(KelSize srcRoi, float rate, int kernelSize, int32_t* pStateSize,
-                                                        int32_t* pBufSize);
-KELCV_API KelResult keliPyramidLayerDownGetSize_32f_C3R(KelSize srcRoi, float rate, int kernelSize, int32_t* pStateSize,
-                                                        int32_t* pBufSize);
+KELCV_API KelResult keliPyramidLayerDownGetSize_8u_C1R(KelSize srcRoi, float rate, int kernelSize, int* pStateSize,
+                                                       int* pBufSize);
+KELCV_API KelResult keliPyramidLayerDownGetSize_8u_C3R(KelSize srcRoi, float rate, int kernelSize, int* pStateSize,
+                                                       int* pBufSize);
+KELCV_API KelResult keliPyramidLayerDownGetSize_16u_C1R(KelSize srcRoi, float rate, int kernelSize, int* pStateSize,
+                                                        int* pBufSize);
+KELCV_API KelResult keliPyramidLayerDownGetSize_16u_C3R(KelSize srcRoi, float rate, int kernelSize, int* pStateSize,
+                                                        int* pBufSize);
+KELCV_API KelResult keliPyramidLayerDownGetSize_32f_C1R(KelSize srcRoi, float rate, int kernelSize, int* pStateSize,
+                                                        int* pBufSize);
+KELCV_API KelResult keliPyramidLayerDownGetSize_32f_C3R(KelSize srcRoi, float rate, int kernelSize, int* pStateSize,
+                                                        int* pBufSize);
 KELCV_API KelResult keliPyramidLayerDownGetSize_32f_C1R_L(KelSizeL srcRoi, float rate, int kernelSize,
                                                           int64_t* pStateSize, int64_t* pBufSize);
 
@@ -133,12 +132,12 @@ KELCV_API KelResult keliPyramidLayerDown_32f_C1R_L(const float* pSrc, int64_t sr
 typedef struct KelPyramidUpState KelPyramidUpState;
 typedef struct KelPyramidUpStateL KelPyramidUpStateL;
 
-KELCV_API KelResult keliPyramidLayerUpGetSize_8u_C1R(KelSize dstRoi, float rate, int kernelSize, int32_t* pStateSize);
-KELCV_API KelResult keliPyramidLayerUpGetSize_8u_C3R(KelSize dstRoi, float rate, int kernelSize, int32_t* pStateSize);
-KELCV_API KelResult keliPyramidLayerUpGetSize_16u_C1R(KelSize dstRoi, float rate, int kernelSize, int32_t* pStateSize);
-KELCV_API KelResult keliPyramidLayerUpGetSize_16u_C3R(KelSize dstRoi, float rate, int kernelSize, int32_t* pStateSize);
-KELCV_API KelResult keliPyramidLayerUpGetSize_32f_C1R(KelSize dstRoi, float rate, int kernelSize, int32_t* pStateSize);
-KELCV_API KelResult keliPyramidLayerUpGetSize_32f_C3R(KelSize dstRoi, float rate, int kernelSize, int32_t* pStateSize);
+KELCV_API KelResult keliPyramidLayerUpGetSize_8u_C1R(KelSize dstRoi, float rate, int kernelSize, int* pStateSize);
+KELCV_API KelResult keliPyramidLayerUpGetSize_8u_C3R(KelSize dstRoi, float rate, int kernelSize, int* pStateSize);
+KELCV_API KelResult keliPyramidLayerUpGetSize_16u_C1R(KelSize dstRoi, float rate, int kernelSize, int* pStateSize);
+KELCV_API KelResult keliPyramidLayerUpGetSize_16u_C3R(KelSize dstRoi, float rate, int kernelSize, int* pStateSize);
+KELCV_API KelResult keliPyramidLayerUpGetSize_32f_C1R(KelSize dstRoi, float rate, int kernelSize, int* pStateSize);
+KELCV_API KelResult keliPyramidLayerUpGetSize_32f_C3R(KelSize dstRoi, float rate, int kernelSize, int* pStateSize);
 KELCV_API KelResult keliPyramidLayerUpGetSize_32f_C1R_L(KelSizeL dstRoi, float rate, int kernelSize,
                                                         int64_t* pStateSize);
 

@@ -62,7 +62,7 @@ KELCV_API KelResult keliCopySubpixIntersect_32f_C1R(const float* pSrc, int srcSt
    focal lengths from the centre, r away, to (x, y) * (1 + k1*r^2 + k2*r^4). */
 
 /* Writes the size of a work buffer for the functions below. They do without it as well. */
-KELCV_API KelResult keliUndistortGetSize(KelSize roiSize, int32_t* pBufsize);
+KELCV_API KelResult keliUndistortGetSize(KelSize roiSize, int* pBufsize);
 
 /* Straightens an image. Destination pixels that the lens never saw, and those on the last row and column, stay
    as they are. pBuffer may be null; with it, the last bits of the result can differ. */

@@ -31,11 +31,14 @@ KELCV_API KelResult keliSegmentWatershedGetBufferSize_32f16u_C1R(KelSize roiSize
 KELCV_API KelResult keliSegmentWatershedGetBufferSize_8u16u_C1R(KelSize roiSize, int* pBufferSize);
 KELCV_API KelResult keliSegmentWatershedGetBufferSize_8u_C1R(KelSize roiSize, int* pBufferSize);
 KELCV_API KelResult keliSegmentWatershed_32f16u_C1IR(const float* pSrc, int srcStep, uint16_t* pMarker, int markerStep,
-                                                     KelSize roiSize, int norm, int flags, uint8_t* pBuffer);
+                                                     KelSize roiSize, KelNormKind norm, KelSegmentFlags flags,
+                                                     uint8_t* pBuffer);
 KELCV_API KelResult keliSegmentWatershed_8u16u_C1IR(const uint8_t* pSrc, int srcStep, uint16_t* pMarker, int markerStep,
-                                                    KelSize roiSize, int norm, int flags, uint8_t* pBuffer);
+                                                    KelSize roiSize, KelNormKind norm, KelSegmentFlags flags,
+                                                    uint8_t* pBuffer);
 KELCV_API KelResult keliSegmentWatershed_8u_C1IR(const uint8_t* pSrc, int srcStep, uint8_t* pMarker, int markerStep,
-                                                 KelSize roiSize, int norm, int flags, uint8_t* pBuffer);
+                                                 KelSize roiSize, KelNormKind norm, KelSegmentFlags flags,
+                                                 uint8_t* pBuffer);
 
 /* --- Gradient segmentation ---
 
@@ -46,9 +49,11 @@ KELCV_API KelResult keliSegmentWatershed_8u_C1IR(const uint8_t* pSrc, int srcSte
 KELCV_API KelResult keliSegmentGradientGetBufferSize_8u_C1R(KelSize roiSize, int* pBufferSize);
 KELCV_API KelResult keliSegmentGradientGetBufferSize_8u_C3R(KelSize roiSize, int* pBufferSize);
 KELCV_API KelResult keliSegmentGradient_8u_C1IR(const uint8_t* pSrc, int srcStep, uint8_t* pMarker, int markerStep,
-                                                KelSize roiSize, int norm, int flags, uint8_t* pBuffer);
+                                                KelSize roiSize, KelNormKind norm, KelSegmentFlags flags,
+                                                uint8_t* pBuffer);
 KELCV_API KelResult keliSegmentGradient_8u_C3IR(const uint8_t* pSrc, int srcStep, uint8_t* pMarker, int markerStep,
-                                                KelSize roiSize, int norm, int flags, uint8_t* pBuffer);
+                                                KelSize roiSize, KelNormKind norm, KelSegmentFlags flags,
+                                                uint8_t* pBuffer);
 
 /* --- Borders between segments ---
 
@@ -90,10 +95,10 @@ KELCV_API KelResult keliFloodFill_4Con_16u_C3IR(uint16_t* pImage, int imageStep,
                                                 const uint16_t* pNewVal, KelFillRegion* pRegion, uint8_t* pBuffer);
 KELCV_API KelResult keliFloodFill_8Con_16u_C3IR(uint16_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                                 const uint16_t* pNewVal, KelFillRegion* pRegion, uint8_t* pBuffer);
-KELCV_API KelResult keliFloodFill_4Con_32s_C1IR(int* pImage, int imageStep, KelSize roiSize, KelPoint seed, int newVal,
-                                                KelFillRegion* pRegion, uint8_t* pBuffer);
-KELCV_API KelResult keliFloodFill_8Con_32s_C1IR(int* pImage, int imageStep, KelSize roiSize, KelPoint seed, int newVal,
-                                                KelFillRegion* pRegion, uint8_t* pBuffer);
+KELCV_API KelResult keliFloodFill_4Con_32s_C1IR(int32_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
+                                                int newVal, KelFillRegion* pRegion, uint8_t* pBuffer);
+KELCV_API KelResult keliFloodFill_8Con_32s_C1IR(int32_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
+                                                int newVal, KelFillRegion* pRegion, uint8_t* pBuffer);
 KELCV_API KelResult keliFloodFill_4Con_32f_C1IR(float* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                                 float newVal, KelFillRegion* pRegion, uint8_t* pBuffer);
 KELCV_API KelResult keliFloodFill_8Con_32f_C1IR(float* pImage, int imageStep, KelSize roiSize, KelPoint seed,
@@ -198,7 +203,7 @@ KELCV_API KelResult keliLabelMarkers_8u_C1IR(uint8_t* pMarker, int markerStep, K
                                              int maxLabel, KelNormKind norm, int* pNumber, uint8_t* pBuffer);
 KELCV_API KelResult keliLabelMarkers_16u_C1IR(uint16_t* pMarker, int markerStep, KelSize roiSize, int minLabel,
                                               int maxLabel, KelNormKind norm, int* pNumber, uint8_t* pBuffer);
-KELCV_API KelResult keliLabelMarkers_8u32s_C1R(const uint8_t* pSrc, int srcStep, int* pDst, int dstStep,
+KELCV_API KelResult keliLabelMarkers_8u32s_C1R(const uint8_t* pSrc, int srcStep, int32_t* pDst, int dstStep,
                                                KelSize roiSize, int minLabel, int maxLabel, KelNormKind norm,
                                                int* pNumber, uint8_t* pBuffer);
 

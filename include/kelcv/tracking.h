@@ -17,7 +17,7 @@ typedef struct KelOptFlowPyrLKState KelOptFlowPyrLKState;
    pyramid levels smaller than roiSize in both directions are computed once for all points, those of larger levels
    around each point: the size of the full image is a good choice. The hint means nothing. */
 KELCV_API KelResult keliOpticalFlowPyrLKGetSize(int winSize, KelSize roiSize, KelDataKind dataType, int hint,
-                                                int32_t* pStateSize);
+                                                int* pStateSize);
 
 /* Makes a state in pStateBuf; it lies where the buffer does. */
 KELCV_API KelResult keliOpticalFlowPyrLKInit_8u_C1R(KelOptFlowPyrLKState** ppState, KelSize roiSize, int winSize,

@@ -120,8 +120,8 @@ auto isRejected(const KelHaarClassifier& state, const Score& score, Corners corn
 
 // Candidates are few, as a rule, and stand together: four neighbours are scored if one of them is one.
 template <class Element, class W, class CornersAt>
-KelResult apply(const KelHaarClassifier& state, Rows<const W> norms, Rows<uint8_t> masks, KelSize size,
-                int32_t* positive, W threshold, int scaleFactor, CornersAt cornersAt) {
+KelResult apply(const KelHaarClassifier& state, Rows<const W> norms, Rows<uint8_t> masks, KelSize size, int* positive,
+                W threshold, int scaleFactor, CornersAt cornersAt) {
   int kept = 0;
   for (int y = 0; y < size.height; ++y) {
     const W* norm = norms.from(y, 0).first();
@@ -171,7 +171,7 @@ template <class W> bool placeCorners(const KelHaarClassifier& state, int64_t ele
 
 template <class Element, class W>
 KelResult check(Rows<const Element> src, Rows<const Element> tilted, Rows<const W> norms, Rows<uint8_t> masks,
-                KelSize size, const int32_t* positive, int scaleFactor, const KelHaarClassifier* state) {
+                KelSize size, const int* positive, int scaleFactor, const KelHaarClassifier* state) {
   if (!src || !tilted || !norms || !masks || !positive || !state) return kelErrNullPtr;
   if (isEmpty(size)) return kelErrSize;
   if (src.isShorterThan(size.width) || tilted.isShorterThan(size.width) || norms.isShorterThan(size.width) ||
@@ -185,8 +185,7 @@ KelResult check(Rows<const Element> src, Rows<const Element> tilted, Rows<const 
 
 template <class Element, class W>
 KelResult applyMixed(Rows<const Element> src, Rows<const Element> tilted, Rows<const W> norms, Rows<uint8_t> masks,
-                     KelSize size, int32_t* positive, W threshold, const KelHaarClassifier* state,
-                     int scaleFactor = 0) {
+                     KelSize size, int* positive, W threshold, const KelHaarClassifier* state, int scaleFactor = 0) {
   if (const KelResult bad = check(src, tilted, norms, masks, size, positive, scaleFactor, state)) return bad;
   // The tilted table has one more row above the image and one more column at its left.
   return apply<Element>(*state, norms, masks, size, positive, threshold, scaleFactor, [=](int x, int y) {
@@ -195,8 +194,8 @@ KelResult applyMixed(Rows<const Element> src, Rows<const Element> tilted, Rows<c
 }
 
 template <class Element, class W>
-KelResult applyStraight(Rows<const Element> src, Rows<const W> norms, Rows<uint8_t> masks, KelSize size,
-                        int32_t* positive, W threshold, const KelHaarClassifier* state, int scaleFactor = 0) {
+KelResult applyStraight(Rows<const Element> src, Rows<const W> norms, Rows<uint8_t> masks, KelSize size, int* positive,
+                        W threshold, const KelHaarClassifier* state, int scaleFactor = 0) {
   if (const KelResult bad = check(src, src, norms, masks, size, positive, scaleFactor, state)) return bad;
   if (!state->offsets) return kelErrNullPtr;
   if (placeCorners<W>(*state, src.step() / int64_t(sizeof(Element)))) {
@@ -214,19 +213,19 @@ KelResult applyStraight(Rows<const Element> src, Rows<const W> norms, Rows<uint8
 }  // namespace kel::analysis
 
 KelResult keliApplyHaarClassifier_32f_C1R(const float* pSrc, int srcStep, const float* pNorm, int normStep,
-                                          uint8_t* pMask, int maskStep, KelSize roiSize, int32_t* pPositive,
+                                          uint8_t* pMask, int maskStep, KelSize roiSize, int* pPositive,
                                           float threshold, KelHaarClassifier* pState) {
   return kel::analysis::applyStraight<float, float>({pSrc, srcStep}, {pNorm, normStep}, {pMask, maskStep}, roiSize,
                                                     pPositive, threshold, pState);
 }
 KelResult keliApplyHaarClassifier_32s32f_C1R(const int32_t* pSrc, int srcStep, const float* pNorm, int normStep,
-                                             uint8_t* pMask, int maskStep, KelSize roiSize, int32_t* pPositive,
+                                             uint8_t* pMask, int maskStep, KelSize roiSize, int* pPositive,
                                              float threshold, KelHaarClassifier* pState) {
   return kel::analysis::applyStraight<int32_t, float>({pSrc, srcStep}, {pNorm, normStep}, {pMask, maskStep}, roiSize,
                                                       pPositive, threshold, pState);
 }
 KelResult keliApplyHaarClassifier_32s_C1RSfs(const int32_t* pSrc, int srcStep, const int32_t* pNorm, int normStep,
-                                             uint8_t* pMask, int maskStep, KelSize roiSize, int32_t* pPositive,
+                                             uint8_t* pMask, int maskStep, KelSize roiSize, int* pPositive,
                                              int threshold, KelHaarClassifier* pState, int scaleFactor) {
   return kel::analysis::applyStraight<int32_t, int32_t>({pSrc, srcStep}, {pNorm, normStep}, {pMask, maskStep}, roiSize,
                                                         pPositive, threshold, pState, scaleFactor);
@@ -234,21 +233,21 @@ KelResult keliApplyHaarClassifier_32s_C1RSfs(const int32_t* pSrc, int srcStep, c
 
 KelResult keliApplyMixedHaarClassifier_32f_C1R(const float* pSrc, int srcStep, const float* pTilt, int tiltStep,
                                                const float* pNorm, int normStep, uint8_t* pMask, int maskStep,
-                                               KelSize roiSize, int32_t* pPositive, float threshold,
+                                               KelSize roiSize, int* pPositive, float threshold,
                                                const KelHaarClassifier* pState) {
   return kel::analysis::applyMixed<float, float>({pSrc, srcStep}, {pTilt, tiltStep}, {pNorm, normStep},
                                                  {pMask, maskStep}, roiSize, pPositive, threshold, pState);
 }
 KelResult keliApplyMixedHaarClassifier_32s32f_C1R(const int32_t* pSrc, int srcStep, const int32_t* pTilt, int tiltStep,
                                                   const float* pNorm, int normStep, uint8_t* pMask, int maskStep,
-                                                  KelSize roiSize, int32_t* pPositive, float threshold,
+                                                  KelSize roiSize, int* pPositive, float threshold,
                                                   const KelHaarClassifier* pState) {
   return kel::analysis::applyMixed<int32_t, float>({pSrc, srcStep}, {pTilt, tiltStep}, {pNorm, normStep},
                                                    {pMask, maskStep}, roiSize, pPositive, threshold, pState);
 }
 KelResult keliApplyMixedHaarClassifier_32s_C1RSfs(const int32_t* pSrc, int srcStep, const int32_t* pTilt, int tiltStep,
                                                   const int32_t* pNorm, int normStep, uint8_t* pMask, int maskStep,
-                                                  KelSize roiSize, int32_t* pPositive, int threshold,
+                                                  KelSize roiSize, int* pPositive, int threshold,
                                                   const KelHaarClassifier* pState, int scaleFactor) {
   return kel::analysis::applyMixed<int32_t, int32_t>({pSrc, srcStep}, {pTilt, tiltStep}, {pNorm, normStep},
                                                      {pMask, maskStep}, roiSize, pPositive, threshold, pState,

@@ -141,7 +141,7 @@ template <class W> KelResult windowSize(const KelHaarClassifier* state, KelSize*
 }  // namespace kel::analysis
 
 KelResult keliHaarClassifierGetSize(KelDataKind dataType, KelSize roiSize, const int32_t* pNum, int length,
-                                    int32_t* pSize) {
+                                    int* pSize) {
   if (!pNum || !pSize) return kelErrNullPtr;
   if (length < 1 || kel::isEmpty(roiSize)) return kelErrSize;
   if (length > kel::analysis::kMostHaarClassifiers) return kelErrSizeTooLarge;

@@ -67,6 +67,8 @@ template <class A, class B> bool overlap(Rows<A> a, KelSizeL sizeA, Rows<B> b, K
   return behindRowOfA < rowA || behindRowOfA + rowB > a.step();
 }
 
+inline KelSizeL widen(KelSize size) { return {size.width, size.height}; }
+inline KelSizeL widen(KelSizeL size) { return size; }
 inline bool isEmpty(KelSize size) { return size.width < 1 || size.height < 1; }
 inline bool isEmpty(KelSizeL size) { return size.width < 1 || size.height < 1; }
 

@@ -80,14 +80,15 @@ KelResult transform5x5(Rows<const uint8_t> src, Rows<D> dst, KelSize size, const
 }  // namespace kel::distance
 
 KelResult keliDistanceTransform_3x3_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
-                                           KelSize roiSize, const int* pWeights) {
+                                           KelSize roiSize, const int32_t* pWeights) {
   return kel::distance::transform3x3<uint8_t>({pSrc, srcStep}, {pDst, dstStep}, roiSize, pWeights);
 }
-KelResult keliDistanceTransform_3x3_8u_C1IR(uint8_t* pSrcDst, int srcDstStep, KelSize roiSize, const int* pWeights) {
+KelResult keliDistanceTransform_3x3_8u_C1IR(uint8_t* pSrcDst, int srcDstStep, KelSize roiSize,
+                                            const int32_t* pWeights) {
   return keliDistanceTransform_3x3_8u_C1R(pSrcDst, srcDstStep, pSrcDst, srcDstStep, roiSize, pWeights);
 }
 KelResult keliDistanceTransform_3x3_8u16u_C1R(const uint8_t* pSrc, int srcStep, uint16_t* pDst, int dstStep,
-                                              KelSize roiSize, const int* pWeights) {
+                                              KelSize roiSize, const int32_t* pWeights) {
   return kel::distance::transform3x3<uint16_t>({pSrc, srcStep}, {pDst, dstStep}, roiSize, pWeights);
 }
 KelResult keliDistanceTransform_3x3_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pDst, int dstStep,
@@ -96,14 +97,15 @@ KelResult keliDistanceTransform_3x3_8u32f_C1R(const uint8_t* pSrc, int srcStep, 
 }
 
 KelResult keliDistanceTransform_5x5_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
-                                           KelSize roiSize, const int* pWeights) {
+                                           KelSize roiSize, const int32_t* pWeights) {
   return kel::distance::transform5x5<uint8_t>({pSrc, srcStep}, {pDst, dstStep}, roiSize, pWeights);
 }
-KelResult keliDistanceTransform_5x5_8u_C1IR(uint8_t* pSrcDst, int srcDstStep, KelSize roiSize, const int* pWeights) {
+KelResult keliDistanceTransform_5x5_8u_C1IR(uint8_t* pSrcDst, int srcDstStep, KelSize roiSize,
+                                            const int32_t* pWeights) {
   return keliDistanceTransform_5x5_8u_C1R(pSrcDst, srcDstStep, pSrcDst, srcDstStep, roiSize, pWeights);
 }
 KelResult keliDistanceTransform_5x5_8u16u_C1R(const uint8_t* pSrc, int srcStep, uint16_t* pDst, int dstStep,
-                                              KelSize roiSize, const int* pWeights) {
+                                              KelSize roiSize, const int32_t* pWeights) {
   return kel::distance::transform5x5<uint16_t>({pSrc, srcStep}, {pDst, dstStep}, roiSize, pWeights);
 }
 KelResult keliDistanceTransform_5x5_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pDst, int dstStep,

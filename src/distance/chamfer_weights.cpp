@@ -28,7 +28,7 @@ KelResult getWeights(int kernelSize, KelNormKind norm, T* pWeights, const Weight
 KelResult keliGetDistanceTransformMask_32f(int kernelSize, KelNormKind norm, float* pWeights) {
   return kel::distance::getWeights(kernelSize, norm, pWeights, kel::distance::floats3x3, kel::distance::floats5x5);
 }
-KelResult keliGetDistanceTransformMask_32s(int kernelSize, KelNormKind norm, int* pWeights) {
+KelResult keliGetDistanceTransformMask_32s(int kernelSize, KelNormKind norm, int32_t* pWeights) {
   return kel::distance::getWeights(kernelSize, norm, pWeights, kel::distance::integers3x3, kel::distance::integers5x5);
 }
 KelResult keliGetDistanceTransformMask(int maskCode, float* pWeights) {

@@ -60,7 +60,7 @@ KelResult MorphBitBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, ByteCount* p
 KelResult keliMorphologyBorderGetSize_1u_C1R(KelSize roiSize, KelSize maskSize, int* pSpecSize, int* pBufferSize) {
   if (!pSpecSize || !pBufferSize) return kelErrNullPtr;
   if (kel::isEmpty(roiSize) || kel::isEmpty(maskSize)) return kelErrSize;
-  const KelSizeL mask = kel::morphology::widen(maskSize);
+  const KelSizeL mask = kel::widen(maskSize);
   return kel::reportSizes(kel::morphology::bitSpecSize(mask), kel::morphology::reportedWorkSize(roiSize.width, mask),
                           pSpecSize, pBufferSize);
 }
@@ -69,7 +69,7 @@ KelResult keliMorphologyBorderInit_1u_C1R(KelSize roiSize, const uint8_t* pMask,
                                           KelMorphBitSpec* pSpec, uint8_t* pBuffer) {
   if (!pMask || !pSpec || !pBuffer) return kelErrNullPtr;
   if (kel::isEmpty(roiSize) || kel::isEmpty(maskSize)) return kelErrSize;
-  const KelSizeL mask = kel::morphology::widen(maskSize);
+  const KelSizeL mask = kel::widen(maskSize);
   kel::morphology::MorphBitSpecInit(pMask, mask, kel::morphology::middle(mask), pSpec);
   return kelOk;
 }

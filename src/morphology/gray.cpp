@@ -127,13 +127,13 @@ KelResult buildGraySpec(KelMorphGraySpec* spec, KelSize roiSize, const Value* ma
 
 using kel::morphology::Op;
 
-KelResult keliMorphGrayGetSize_8u_C1R(KelSize roiSize, const int* pMask, KelSize maskSize, int* pSpecSize) {
+KelResult keliMorphGrayGetSize_8u_C1R(KelSize roiSize, const int32_t* pMask, KelSize maskSize, int* pSpecSize) {
   return kel::morphology::graySpecSize(roiSize, pMask, maskSize, pSpecSize);
 }
 KelResult keliMorphGrayGetSize_32f_C1R(KelSize roiSize, const float* pMask, KelSize maskSize, int* pSpecSize) {
   return kel::morphology::graySpecSize(roiSize, pMask, maskSize, pSpecSize);
 }
-KelResult keliMorphGrayInit_8u_C1R(KelMorphGraySpec* pSpec, KelSize roiSize, const int* pMask, KelSize maskSize,
+KelResult keliMorphGrayInit_8u_C1R(KelMorphGraySpec* pSpec, KelSize roiSize, const int32_t* pMask, KelSize maskSize,
                                    KelPoint anchor) {
   return kel::morphology::buildGraySpec(pSpec, roiSize, pMask, maskSize, anchor);
 }

@@ -15,6 +15,4 @@ namespace kel::morphology {
 
 enum class Op { Dilate, Erode };
 
-inline KelSizeL widen(KelSize size) { return {size.width, size.height}; }
-
 }  // namespace kel::morphology

@@ -137,7 +137,7 @@ uint64_t CpuReadOrderedTimestampBefore() {
   return time;
 }
 
-int32_t kelGetMaxCacheSizeB(int32_t* sizeBytes) {
+int32_t kelGetMaxCacheSizeB(int* sizeBytes) {
   // The C library has asked the processor once, at start-up: this is a look into its table. Asking the
   // processor here would take microseconds on a virtual machine.
   const long largest = std::max({sysconf(_SC_LEVEL4_CACHE_SIZE), sysconf(_SC_LEVEL3_CACHE_SIZE),

@@ -42,7 +42,7 @@ uint64_t CpuReadOrderedTimestampAfter();
 uint64_t CpuReadOrderedTimestampBefore();
 
 // Writes the size of the largest cache in bytes and returns 0; on failure leaves the value alone.
-int32_t kelGetMaxCacheSizeB(int32_t* sizeBytes);
+int32_t kelGetMaxCacheSizeB(int* sizeBytes);
 
 // Processors of one maker describe their caches by bytes out of a published list, each with a meaning.
 int CpuIsDescriptorVendor();

@@ -17,8 +17,6 @@ KelSizeL largestFinerSize(KelSizeL size, float rate);
 // Levels below the full image, down to the single pixel or to maxLevel.
 int countLevels(KelSizeL size, float rate, int maxLevel);
 
-inline KelSizeL widen(KelSize size) { return {size.width, size.height}; }
-inline KelSizeL widen(KelSizeL size) { return size; }
 inline bool isSame(KelSizeL a, KelSizeL b) { return a.width == b.width && a.height == b.height; }
 
 }  // namespace kel::pyramids

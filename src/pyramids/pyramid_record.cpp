@@ -53,7 +53,7 @@ KelResult init(Pyramid** result, int maxLevel, Size size, float rate, uint8_t* b
 }  // namespace
 }  // namespace kel::pyramids
 
-KelResult keliPyramidGetSize(int32_t* pPyrSize, int32_t* pWorkSize, int maxLevel, KelSize roiSize, float rate) {
+KelResult keliPyramidGetSize(int* pPyrSize, int* pWorkSize, int maxLevel, KelSize roiSize, float rate) {
   return kel::pyramids::recordSize(pPyrSize, pWorkSize, maxLevel, roiSize, rate);
 }
 KelResult keliPyramidGetSize_L(int64_t* pPyrSize, int64_t* pWorkSize, int maxLevel, KelSizeL roiSize, float rate) {

@@ -133,7 +133,7 @@ KelResult undistort(Rows<const T> src, Rows<T> dst, KelSize size, float fx, floa
 }  // namespace
 }  // namespace kel::sampling
 
-KelResult keliUndistortGetSize(KelSize roiSize, int32_t* pBufsize) {
+KelResult keliUndistortGetSize(KelSize roiSize, int* pBufsize) {
   if (!pBufsize) return kelErrNullPtr;
   if (kel::isEmpty(roiSize)) return kelErrSize;
   return kel::reportSize((int64_t(roiSize.width) + 3) / 4 * 4 * 24 + 32, pBufsize);

@@ -168,7 +168,7 @@ KelResult track(const KelPyramid* pPyr1, const KelPyramid* pPyr2, const Points& 
 }
 
 // Callers allocate by these numbers, so they are fixed, whatever the tracker uses.
-KelResult stateSize(int winSize, KelSize roiSize, KelDataKind dataType, int32_t* pStateSize) {
+KelResult stateSize(int winSize, KelSize roiSize, KelDataKind dataType, int* pStateSize) {
   if (winSize < 1 || isEmpty(roiSize)) return kelErrSize;
   if (dataType != kelType8u && dataType != kelType16u && dataType != kelType32f) return kelErrDataType;
   if (!pStateSize) return kelErrNullPtr;
@@ -199,7 +199,7 @@ KelResult initialise(KelOptFlowPyrLKState** state, KelSize region, int winSize, 
 }  // namespace
 }  // namespace kel::tracking
 
-KelResult keliOpticalFlowPyrLKGetSize(int winSize, KelSize roiSize, KelDataKind dataType, int, int32_t* pStateSize) {
+KelResult keliOpticalFlowPyrLKGetSize(int winSize, KelSize roiSize, KelDataKind dataType, int, int* pStateSize) {
   return kel::tracking::stateSize(winSize, roiSize, dataType, pStateSize);
 }
 KelResult keliOpticalFlowPyrLKInit_8u_C1R(KelOptFlowPyrLKState** ppState, KelSize roiSize, int winSize, int hint,

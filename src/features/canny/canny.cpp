@@ -45,7 +45,7 @@ ByteCount bufferSize(KelSizeL size) {
 template <class D>
 KelResult canny(Rows<const D> dx, Rows<const D> dy, Rows<uint8_t> out, KelSize roiSize, float low, float high,
                 uint8_t* buffer) {
-  const KelSizeL size{roiSize.width, roiSize.height};
+  const KelSizeL size = kel::widen(roiSize);
   if (!buffer) return kelErrNullPtr;
   if (const KelResult failed = checkImages(size.width, size.height, dx, dy, out)) return failed;
   if (low < 0 || low > high) return kelErrBadArg;
@@ -72,10 +72,10 @@ KelResult canny(Rows<const D> dx, Rows<const D> dy, Rows<uint8_t> out, KelSizeL 
 }  // namespace kel::features
 
 // A size beyond 2^31-1 wraps; the detectors refuse such regions.
-KelResult keliCannyGetSize(KelSize roiSize, int32_t* pBufferSize) {
+KelResult keliCannyGetSize(KelSize roiSize, int* pBufferSize) {
   if (!pBufferSize) return kelErrNullPtr;
   if (kel::isEmpty(roiSize)) return kelErrSize;
-  *pBufferSize = int32_t(kel::features::bufferSize({roiSize.width, roiSize.height}));
+  *pBufferSize = int32_t(kel::features::bufferSize(kel::widen(roiSize)));
   return kelOk;
 }
 KelResult keliCannyGetSize_L(KelSizeL roiSize, int64_t* pBufferSize) {

@@ -118,7 +118,7 @@ KelResult cannyBorder(const Request& r, KelDiffFilterType filter, KelMaskCode ma
 }  // namespace kel::features
 
 // A size beyond 2^31-1 wraps; the detector refuses such regions.
-KelResult keliCannyBorderGetSize(KelSize roiSize, KelDiffFilterType, KelMaskCode mask, int, int32_t* pBufferSize) {
+KelResult keliCannyBorderGetSize(KelSize roiSize, KelDiffFilterType, KelMaskCode mask, int, int* pBufferSize) {
   if (!pBufferSize) return kelErrNullPtr;
   if (kel::isEmpty(roiSize)) return kelErrSize;
   if (mask != kelMask3x3 && mask != kelMask5x5) return kelErrMaskSize;

@@ -168,7 +168,7 @@ template <class T> KelResult findSmallerEigenvalue(const Request<T>& r) {
 }
 
 // Callers allocate by this number, so it is fixed, whatever is used.
-template <class T> KelResult reportBufferSize(KelSize size, int aperture, int window, int32_t* pBufferSize) {
+template <class T> KelResult reportBufferSize(KelSize size, int aperture, int window, int* pBufferSize) {
   if (!pBufferSize) return kelErrNullPtr;
   if (isEmpty(size) || (aperture != 3 && aperture != 5) || (window != 3 && window != 5)) return kelErrSize;
   constexpr bool bytes = sizeof(T) == 1;
@@ -260,18 +260,15 @@ KelResult keliMinEigenVal_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pMi
                                          avgWindow, kelBorderReplicate, 0, pBuffer);
 }
 
-KelResult keliEigenValsVecsGetBufferSize_32f_C1R(KelSize roiSize, int apertureSize, int avgWindow,
-                                                 int32_t* pBufferSize) {
+KelResult keliEigenValsVecsGetBufferSize_32f_C1R(KelSize roiSize, int apertureSize, int avgWindow, int* pBufferSize) {
   return kel::features::reportBufferSize<float>(roiSize, apertureSize, avgWindow, pBufferSize);
 }
-KelResult keliEigenValsVecsGetBufferSize_8u32f_C1R(KelSize roiSize, int apertureSize, int avgWindow,
-                                                   int32_t* pBufferSize) {
+KelResult keliEigenValsVecsGetBufferSize_8u32f_C1R(KelSize roiSize, int apertureSize, int avgWindow, int* pBufferSize) {
   return kel::features::reportBufferSize<uint8_t>(roiSize, apertureSize, avgWindow, pBufferSize);
 }
-KelResult keliMinEigenValGetBufferSize_32f_C1R(KelSize roiSize, int apertureSize, int avgWindow, int32_t* pBufferSize) {
+KelResult keliMinEigenValGetBufferSize_32f_C1R(KelSize roiSize, int apertureSize, int avgWindow, int* pBufferSize) {
   return kel::features::reportBufferSize<float>(roiSize, apertureSize, avgWindow, pBufferSize);
 }
-KelResult keliMinEigenValGetBufferSize_8u32f_C1R(KelSize roiSize, int apertureSize, int avgWindow,
-                                                 int32_t* pBufferSize) {
+KelResult keliMinEigenValGetBufferSize_8u32f_C1R(KelSize roiSize, int apertureSize, int avgWindow, int* pBufferSize) {
   return kel::features::reportBufferSize<uint8_t>(roiSize, apertureSize, avgWindow, pBufferSize);
 }

@@ -248,7 +248,7 @@ int32_t findCorners(const Request& r, const FastSpec& spec, const Area& region, 
   return count;
 }
 
-KelResult detect(const Request& r, KelPoint offset, KelSize size, const KelFastNSpec* record, int32_t* pNumCorner) {
+KelResult detect(const Request& r, KelPoint offset, KelSize size, const KelFastNSpec* record, int* pNumCorner) {
   if (!r.source || !r.corners || !record || !r.buffer || !pNumCorner) return kelErrNullPtr;
   if (isEmpty(size)) return kelErrSize;
   FastSpec spec;
@@ -280,14 +280,14 @@ KelResult detect(const Request& r, KelPoint offset, KelSize size, const KelFastN
 }  // namespace kel::features
 
 KelResult keliFastN_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDstCorner, int dstCornerStep, uint8_t* pDstScore,
-                           int dstScoreStep, int32_t* pNumCorner, KelPoint roiOffset, KelSize roiSize,
+                           int dstScoreStep, int* pNumCorner, KelPoint roiOffset, KelSize roiSize,
                            const KelFastNSpec* pSpec, uint8_t* pBuffer) {
   return kel::features::detect({{pSrc, srcStep}, {pDstCorner, dstCornerStep}, {pDstScore, dstScoreStep}, pBuffer},
                                roiOffset, roiSize, pSpec, pNumCorner);
 }
 
 // Callers allocate by this number, so it is fixed, whatever is used.
-KelResult keliFastNGetBufferSize(const KelFastNSpec* pSpec, KelSize roiSize, int32_t* pBufferSize) {
+KelResult keliFastNGetBufferSize(const KelFastNSpec* pSpec, KelSize roiSize, int* pBufferSize) {
   if (!pSpec || !pBufferSize) return kelErrNullPtr;
   if (kel::isEmpty(roiSize)) return kelErrSize;
   return kel::reportSize(6 * int64_t(roiSize.width) + 636, pBufferSize);

@@ -6,7 +6,7 @@
 #include "features/corners/fast_spec.h"
 
 KelResult keliFastN2DToVec_8u(const uint8_t* pSrcCorner, int srcCornerStep, const uint8_t* pSrcScore, int srcScoreStep,
-                              KelFastNCorner* pDst, KelSize roiSize, int maxLen, int32_t* pNumCorner,
+                              KelFastNCorner* pDst, KelSize roiSize, int maxLen, int* pNumCorner,
                               const KelFastNSpec* pSpec) {
   const kel::Rows<const uint8_t> corners(pSrcCorner, srcCornerStep), scores(pSrcScore, srcScoreStep);
   if (!corners || !pDst || !pNumCorner || !pSpec) return kelErrNullPtr;

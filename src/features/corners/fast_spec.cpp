@@ -72,7 +72,7 @@ KelResult readFastSpec(const KelFastNSpec* record, FastSpec& spec) {
 }  // namespace kel::features
 
 KelResult keliFastNGetSize(KelSize srcSize, int circleRadius, int N, int orientationBins, KelFastNOption option,
-                           KelDataKind dataType, int nChannel, int32_t* pSpecSize) {
+                           KelDataKind dataType, int nChannel, int* pSpecSize) {
   if (!pSpecSize) return kelErrNullPtr;
   if (kel::isEmpty(srcSize)) return kelErrSize;
   const kel::features::FastSpec spec{0, dataType, nChannel, srcSize, circleRadius, N, orientationBins, option, 0};

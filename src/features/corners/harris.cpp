@@ -27,7 +27,7 @@ template <class T> KelResult harrisCorner(const GradientRequest<T>& r, Rows<floa
 
 // Callers allocate by this number, so it is fixed, whatever is used.
 KelResult reportBufferSize(KelSize size, KelMaskCode mask, int window, KelDataKind type, int channels,
-                           int32_t* pBufferSize) {
+                           int* pBufferSize) {
   if (!pBufferSize) return kelErrNullPtr;
   if (isEmpty(size)) return kelErrSize;
   if (mask != kelMask3x3 && mask != kelMask5x5) return kelErrMaskSize;
@@ -89,6 +89,6 @@ KelResult keliHarrisCorner_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pD
       k, scale);
 }
 KelResult keliHarrisCornerGetBufferSize(KelSize roiSize, KelMaskCode filterMask, int avgWndSize, KelDataKind dataType,
-                                        int numChannels, int32_t* pBufferSize) {
+                                        int numChannels, int* pBufferSize) {
   return kel::features::reportBufferSize(roiSize, filterMask, avgWndSize, dataType, numChannels, pBufferSize);
 }

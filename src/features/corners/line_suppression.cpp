@@ -29,6 +29,6 @@ KelResult keliLineSuppression_8u_C1R(const uint8_t* pSrc, int srcStep, const uin
 }
 
 KelResult keliLineSuppressionGetBufferSize(KelSize roiSize, KelMaskCode filterMask, int avgWndSize,
-                                           KelDataKind dataType, int numChannels, int32_t* pBufferSize) {
+                                           KelDataKind dataType, int numChannels, int* pBufferSize) {
   return keliHarrisCornerGetBufferSize(roiSize, filterMask, avgWndSize, dataType, numChannels, pBufferSize);
 }

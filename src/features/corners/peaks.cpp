@@ -40,7 +40,7 @@ template <class V, class T> auto isPeak(Anywhere<const T>* const (&rows)[3], int
 }
 
 template <class T>
-KelResult findPeaks(Rows<const T> source, KelSize size, T threshold, KelPoint* peaks, int most, int32_t* pCount,
+KelResult findPeaks(Rows<const T> source, KelSize size, T threshold, KelPoint* peaks, int most, int* pCount,
                     KelNormKind norm, int margin, uint8_t* buffer) {
   if (!source || !peaks || !pCount || !buffer) return kelErrNullPtr;
   if (isEmpty(size) || most < 1 || margin < 1) return kelErrSize;
@@ -71,7 +71,7 @@ KelResult findPeaks(Rows<const T> source, KelSize size, T threshold, KelPoint* p
 }
 
 // Callers allocate by this number, so it is fixed, whatever is used.
-KelResult reportPeaksBufferSize(int width, int32_t* pBufferSize) {
+KelResult reportPeaksBufferSize(int width, int* pBufferSize) {
   if (!pBufferSize) return kelErrNullPtr;
   if (width < 1) return kelErrSize;
   return reportSize((32 * int64_t(width) + 160) / 128 * 128 + 32, pBufferSize);
@@ -81,20 +81,18 @@ KelResult reportPeaksBufferSize(int width, int32_t* pBufferSize) {
 }  // namespace kel::features
 
 KelResult keliFindPeaks3x3_32f_C1R(const float* pSrc, int srcStep, KelSize roiSize, float threshold, KelPoint* pPeak,
-                                   int maxPeakCount, int32_t* pPeakCount, KelNormKind norm, int border,
-                                   uint8_t* pBuffer) {
+                                   int maxPeakCount, int* pPeakCount, KelNormKind norm, int border, uint8_t* pBuffer) {
   return kel::features::findPeaks<float>({pSrc, srcStep}, roiSize, threshold, pPeak, maxPeakCount, pPeakCount, norm,
                                          border, pBuffer);
 }
 KelResult keliFindPeaks3x3_32s_C1R(const int32_t* pSrc, int srcStep, KelSize roiSize, int threshold, KelPoint* pPeak,
-                                   int maxPeakCount, int32_t* pPeakCount, KelNormKind norm, int border,
-                                   uint8_t* pBuffer) {
+                                   int maxPeakCount, int* pPeakCount, KelNormKind norm, int border, uint8_t* pBuffer) {
   return kel::features::findPeaks<int32_t>({pSrc, srcStep}, roiSize, threshold, pPeak, maxPeakCount, pPeakCount, norm,
                                            border, pBuffer);
 }
-KelResult keliFindPeaks3x3GetBufferSize_32f_C1R(int roiWidth, int32_t* pBufferSize) {
+KelResult keliFindPeaks3x3GetBufferSize_32f_C1R(int roiWidth, int* pBufferSize) {
   return kel::features::reportPeaksBufferSize(roiWidth, pBufferSize);
 }
-KelResult keliFindPeaks3x3GetBufferSize_32s_C1R(int roiWidth, int32_t* pBufferSize) {
+KelResult keliFindPeaks3x3GetBufferSize_32s_C1R(int roiWidth, int* pBufferSize) {
   return kel::features::reportPeaksBufferSize(roiWidth, pBufferSize);
 }

@@ -27,7 +27,7 @@ struct HoughGrid {
 inline bool isPositive(KelPointPolar step) { return step.rho > 0 && step.theta > 0; }
 
 // Writes as much of a size as fits into 32 bits.
-inline KelResult reportWrappedSize(double bytes, int32_t* pSize) {
+inline KelResult reportWrappedSize(double bytes, int* pSize) {
   *pSize = int32_t(int64_t(std::clamp(bytes, -0x1p62, 0x1p62)));
   return bytes > INT32_MAX ? kelWarnSizeOverflow : kelOk;
 }

@@ -131,7 +131,7 @@ struct Request {
   int32_t threshold;
   KelPointPolar* lines;
   int32_t maxLineCount;
-  int32_t* lineCount;
+  int* lineCount;
   uint8_t* buffer;
 };
 
@@ -202,7 +202,7 @@ KelResult findLines(const Request& r, const KelPointPolar* window) {
 }  // namespace
 }  // namespace kel::features
 
-KelResult keliHoughLineGetSize_8u_C1R(KelSize roiSize, KelPointPolar delta, int maxLineCount, int32_t* pBufSize) {
+KelResult keliHoughLineGetSize_8u_C1R(KelSize roiSize, KelPointPolar delta, int maxLineCount, int* pBufSize) {
   if (!pBufSize) return kelErrNullPtr;
   if (kel::isEmpty(roiSize)) return kelErrSize;
   if (!kel::features::isPositive(delta)) return kelErrBadArg;
@@ -210,7 +210,7 @@ KelResult keliHoughLineGetSize_8u_C1R(KelSize roiSize, KelPointPolar delta, int 
 }
 
 KelResult keliHoughLine_8u32f_C1R(const uint8_t* pSrc, int srcStep, KelSize roiSize, KelPointPolar delta, int threshold,
-                                  KelPointPolar* pLine, int maxLineCount, int32_t* pLineCount, uint8_t* pBuffer) {
+                                  KelPointPolar* pLine, int maxLineCount, int* pLineCount, uint8_t* pBuffer) {
   if (!pSrc || !pLine || !pLineCount || !pBuffer) return kelErrNullPtr;
   const kel::features::Request request{{pSrc, srcStep}, roiSize,      delta,      threshold,
                                        pLine,           maxLineCount, pLineCount, pBuffer};
@@ -219,7 +219,7 @@ KelResult keliHoughLine_8u32f_C1R(const uint8_t* pSrc, int srcStep, KelSize roiS
 }
 
 KelResult keliHoughLine_Region_8u32f_C1R(const uint8_t* pSrc, int srcStep, KelSize roiSize, KelPointPolar* pLine,
-                                         KelPointPolar dstRoi[2], int maxLineCount, int32_t* pLineCount,
+                                         KelPointPolar dstRoi[2], int maxLineCount, int* pLineCount,
                                          KelPointPolar delta, int threshold, uint8_t* pBuffer) {
   if (!pSrc || !pLine || !pLineCount || !pBuffer || !dstRoi) return kelErrNullPtr;
   const kel::features::Request request{{pSrc, srcStep}, roiSize,      delta,      threshold,

@@ -203,7 +203,7 @@ double bufferSize(KelSize size, const HoughGrid& grid) {
 }  // namespace
 }  // namespace kel::features
 
-KelResult keliHoughProbLineGetSize_8u_C1R(KelSize roiSize, KelPointPolar delta, int32_t* pSpecSize, int32_t* pBufSize) {
+KelResult keliHoughProbLineGetSize_8u_C1R(KelSize roiSize, KelPointPolar delta, int* pSpecSize, int* pBufSize) {
   if (!pSpecSize || !pBufSize) return kelErrNullPtr;
   if (kel::isEmpty(roiSize)) return kelErrSize;
   if (!kel::features::isPositive(delta)) return kelErrBadArg;
@@ -230,7 +230,7 @@ KelResult keliHoughProbLineInit_8u32f_C1R(KelSize roiSize, KelPointPolar delta, 
 }
 
 KelResult keliHoughProbLine_8u32f_C1R(const uint8_t* pSrc, int srcStep, KelSize roiSize, int threshold, int lineLength,
-                                      int lineGap, KelLineSegment* pLine, int maxLineCount, int32_t* pLineCount,
+                                      int lineGap, KelLineSegment* pLine, int maxLineCount, int* pLineCount,
                                       uint8_t* pBuffer, const KelHoughProbLineSpec* pSpec) {
   if (!pSrc || !pLine || !pLineCount || !pBuffer || !pSpec) return kelErrNullPtr;
   if (kel::isEmpty(roiSize)) return kelErrSize;

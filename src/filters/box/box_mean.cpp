@@ -273,7 +273,7 @@ KelResult FilterBoxBorder_32f_C1R(const float* pSrc, int32_t srcStep, float* pDs
 }
 
 KelResult FilterBoxBorderGetBufferSize(KelSize roiSize, KelSize maskSize, KelDataKind dataType, int32_t numChannels,
-                                       int32_t* pBufferSize) {
+                                       int* pBufferSize) {
   if (!pBufferSize) return kelErrNullPtr;
   if (isEmpty(roiSize)) return kelErrSize;
   if (isEmpty(maskSize)) return kelErrMaskSize;

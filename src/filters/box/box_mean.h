@@ -14,6 +14,6 @@ KelResult FilterBoxBorder_32f_C1R(const float* pSrc, int32_t srcStep, float* pDs
 
 // The size of that buffer, which may start at any address.
 KelResult FilterBoxBorderGetBufferSize(KelSize roiSize, KelSize maskSize, KelDataKind dataType, int32_t numChannels,
-                                       int32_t* pBufferSize);
+                                       int* pBufferSize);
 
 }  // namespace kel::filters

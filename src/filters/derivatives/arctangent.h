@@ -1,3 +1,4 @@
+// Serves gradient vectors.
 #pragma once
 
 #include "kelcv/types.h"

@@ -137,7 +137,7 @@ INSTANTIATE(Diagonal, 1)
 // --- Size queries: callers allocate by these numbers, so they are fixed, whatever the filters use ---
 
 KelResult FilterDerivBorderGetBufferSize(KelSize region, KelMaskCode mask, KelDataKind srcType, KelDataKind dstType,
-                                         int32_t channels, int32_t* size) {
+                                         int32_t channels, int* size) {
   if (!size) return kelErrNullPtr;
   if (isEmpty(region)) return kelErrSize;
   if (mask != kelMask3x3 && mask != kelMask5x5) return kelErrMaskSize;
@@ -156,13 +156,13 @@ KelResult FilterDerivBorderGetBufferSize(KelSize region, KelMaskCode mask, KelDa
 }
 
 KelResult FilterDerivBorderGetBufferSizeNo16s(KelSize region, KelMaskCode mask, KelDataKind srcType,
-                                              KelDataKind dstType, int32_t channels, int32_t* size) {
+                                              KelDataKind dstType, int32_t channels, int* size) {
   if (srcType == kelType16s) return kelErrDataType;
   return FilterDerivBorderGetBufferSize(region, mask, srcType, dstType, channels, size);
 }
 
 KelResult FilterScharrBorderGetBufferSize(KelSize region, KelMaskCode mask, KelDataKind srcType, KelDataKind dstType,
-                                          int32_t channels, int32_t* size) {
+                                          int32_t channels, int* size) {
   if (mask != kelMask3x3) return kelErrMaskSize;
   return FilterDerivBorderGetBufferSize(region, mask, srcType, dstType, channels, size);
 }

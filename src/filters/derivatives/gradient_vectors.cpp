@@ -116,8 +116,7 @@ template decltype(gradientBorder<kelDiffFilterScharr, uint8_t>) gradientBorder<k
 template decltype(gradientBorder<kelDiffFilterSobel, float>) gradientBorder<kelDiffFilterSobel, float>;
 template decltype(gradientBorder<kelDiffFilterScharr, float>) gradientBorder<kelDiffFilterScharr, float>;
 
-KelResult GradientVectorGetBufferSize(KelSize region, KelMaskCode mask, KelDataKind type, int32_t channels,
-                                      int32_t* size) {
+KelResult GradientVectorGetBufferSize(KelSize region, KelMaskCode mask, KelDataKind type, int32_t channels, int* size) {
   if (!size) return kelErrNullPtr;
   if (isEmpty(region)) return kelErrSize;
   if (mask != kelMask3x3 && mask != kelMask5x5) return kelErrMaskSize;

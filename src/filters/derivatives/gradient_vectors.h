@@ -1,5 +1,5 @@
 // The x and the y derivative of an image with borders in one pass, and with them the length and the angle
-// of the gradient.
+// of the gradient. Of all this, only the size of the work buffer is asked for by others.
 //
 // Sobel's dx falls toward the right, Scharr's rises; dy rises downwards for both, and the angle is
 // atan2(dy, dx). An output that is not wanted is null. The norm is only looked at if the magnitude is wanted.
@@ -22,7 +22,6 @@ inline constexpr auto& GradientVectorSobelBorder_32f_C1R = gradientBorder<kelDif
 inline constexpr auto& GradientVectorScharrBorder_32f_C1R = gradientBorder<kelDiffFilterScharr, float>;
 
 // The work buffer in bytes, for sources of 8, 16 or 32 bits and one or three channels.
-KelResult GradientVectorGetBufferSize(KelSize region, KelMaskCode mask, KelDataKind type, int32_t channels,
-                                      int32_t* size);
+KelResult GradientVectorGetBufferSize(KelSize region, KelMaskCode mask, KelDataKind type, int32_t channels, int* size);
 
 }  // namespace kel::filters

@@ -1,4 +1,5 @@
-// Lengths of vectors whose components stand in two ranges, x and y. The result may replace either of them.
+// Lengths of vectors whose components stand in two ranges, x and y. The result may replace either of them. Serves
+// gradient vectors.
 #pragma once
 
 #include "kelcv/types.h"

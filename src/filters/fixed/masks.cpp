@@ -78,10 +78,10 @@ KelResult keliFilterLowpassBorder_32f_C1R(const float* pSrc, int srcStep, float*
   return kel::filters::Mean::run<float, float>({pSrc, srcStep}, {pDst, dstStep}, roiSize, mask, borderType, borderValue,
                                                pBuffer);
 }
-KelResult keliFilterLowpassGetBufferSize_8u_C1R(KelSize roiSize, KelMaskCode mask, int32_t* pBufferSize) {
+KelResult keliFilterLowpassGetBufferSize_8u_C1R(KelSize roiSize, KelMaskCode mask, int* pBufferSize) {
   return kel::filters::reportBufferSize<uint8_t>(roiSize, mask, {.pixel = 2, .tap = 24, .more = 368}, pBufferSize);
 }
-KelResult keliFilterLowpassGetBufferSize_32f_C1R(KelSize roiSize, KelMaskCode mask, int32_t* pBufferSize) {
+KelResult keliFilterLowpassGetBufferSize_32f_C1R(KelSize roiSize, KelMaskCode mask, int* pBufferSize) {
   return kel::filters::reportBufferSize<float>(roiSize, mask, {.pixel = 4, .tap = 24, .more = 304}, pBufferSize);
 }
 
@@ -99,10 +99,10 @@ KelResult keliFilterLaplacianBorder_32f_C1R(const float* pSrc, int srcStep, floa
   return kel::filters::Laplace::run<float, float>({pSrc, srcStep}, {pDst, dstStep}, roiSize, mask, borderType,
                                                   borderValue, pBuffer);
 }
-KelResult keliFilterLaplacianGetBufferSize_8u16s_C1R(KelSize roiSize, KelMaskCode mask, int32_t* pBufferSize) {
+KelResult keliFilterLaplacianGetBufferSize_8u16s_C1R(KelSize roiSize, KelMaskCode mask, int* pBufferSize) {
   return kel::filters::reportBufferSize<uint8_t>(roiSize, mask, {.pixel = 4, .tap = 48, .more = 576}, pBufferSize);
 }
-KelResult keliFilterLaplacianGetBufferSize_32f_C1R(KelSize roiSize, KelMaskCode mask, int32_t* pBufferSize) {
+KelResult keliFilterLaplacianGetBufferSize_32f_C1R(KelSize roiSize, KelMaskCode mask, int* pBufferSize) {
   return kel::filters::reportBufferSize<float>(roiSize, mask, {.pixel = 8, .tap = 48, .more = 576}, pBufferSize);
 }
 
@@ -120,9 +120,9 @@ KelResult keliFilterSobelCrossBorder_32f_C1R(const float* pSrc, int srcStep, flo
   return kel::filters::Cross::run<float, float>({pSrc, srcStep}, {pDst, dstStep}, roiSize, mask, borderType,
                                                 borderValue, pBuffer);
 }
-KelResult keliFilterSobelCrossGetBufferSize_8u16s_C1R(KelSize roiSize, KelMaskCode mask, int32_t* pBufferSize) {
+KelResult keliFilterSobelCrossGetBufferSize_8u16s_C1R(KelSize roiSize, KelMaskCode mask, int* pBufferSize) {
   return kel::filters::reportBufferSize<uint8_t>(roiSize, mask, {.pixel = 2, .tap = 24, .more = 368}, pBufferSize);
 }
-KelResult keliFilterSobelCrossGetBufferSize_32f_C1R(KelSize roiSize, KelMaskCode mask, int32_t* pBufferSize) {
+KelResult keliFilterSobelCrossGetBufferSize_32f_C1R(KelSize roiSize, KelMaskCode mask, int* pBufferSize) {
   return kel::filters::reportBufferSize<float>(roiSize, mask, {.pixel = 4, .tap = 24, .more = 368}, pBufferSize);
 }

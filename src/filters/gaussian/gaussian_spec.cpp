@@ -113,8 +113,8 @@ KelResult keliFilterGaussianGetSpecSize_L(int kernelSize, KelDataKind dataType, 
   *pInitBufferSize = kel::filters::kInitBufferSize;
   return kelOk;
 }
-KelResult keliFilterGaussianGetSpecSize(int kernelSize, KelDataKind dataType, int numChannels, int32_t* pSpecSize,
-                                        int32_t* pInitBufferSize) {
+KelResult keliFilterGaussianGetSpecSize(int kernelSize, KelDataKind dataType, int numChannels, int* pSpecSize,
+                                        int* pInitBufferSize) {
   if (!pSpecSize || !pInitBufferSize) return kelErrNullPtr;
   int64_t size, initSize;
   if (const KelResult failed = keliFilterGaussianGetSpecSize_L(kernelSize, dataType, numChannels, &size, &initSize))
@@ -132,19 +132,18 @@ KelResult keliFilterGaussianGetBufferSize_L(KelSizeL roiSize, int kernelSize, Ke
   return kel::reportSize(kel::filters::bufferSize(roiSize.width, kernelSize, numChannels), pBufferSize);
 }
 KelResult keliFilterGaussianGetBufferSize(KelSize roiSize, int kernelSize, KelDataKind dataType, int numChannels,
-                                          int32_t* pSpecSize, int32_t* pBufferSize) {
+                                          int* pSpecSize, int* pBufferSize) {
   if (!pSpecSize || !pBufferSize) return kelErrNullPtr;
-  const KelSizeL size{roiSize.width, roiSize.height};
+  const KelSizeL size = kel::widen(roiSize);
   if (const KelResult failed = kel::filters::check(size, uint32_t(kernelSize), dataType, numChannels)) return failed;
   if (kernelSize < 0) return kelErrBadArg;
   const int64_t specBytes = kel::filters::legacyGaussianSize(kernelSize, dataType) + kel::filters::specSize(kernelSize);
   if (specBytes > INT32_MAX) return kelErrSizeTooLarge;
-  const KelResult status =
-      kel::reportSize(std::max(kel::filters::legacyBufferSize(roiSize, kernelSize, dataType, numChannels),
-                               kel::filters::bufferSize(size.width, kernelSize, numChannels)),
-                      pBufferSize);
-  if (status == kelOk) *pSpecSize = int32_t(specBytes);
-  return status;
+  const kel::ByteCount bytes = std::max(kel::filters::legacyBufferSize(roiSize, kernelSize, dataType, numChannels),
+                                        kel::filters::bufferSize(size.width, kernelSize, numChannels));
+  if (const KelResult failed = kel::reportSize(bytes, pBufferSize)) return failed;
+  *pSpecSize = int(specBytes);
+  return kelOk;
 }
 
 KelResult keliFilterGaussianInit_L(KelSizeL roiSize, int kernelSize, float sigma, KelBorderKind borderType,
@@ -162,7 +161,7 @@ KelResult keliFilterGaussianInit_L(KelSizeL roiSize, int kernelSize, float sigma
 KelResult keliFilterGaussianInit(KelSize roiSize, int kernelSize, float sigma, KelBorderKind borderType,
                                  KelDataKind dataType, int numChannels, uint8_t* pSpec, uint8_t* pBuffer) {
   if (!pSpec || !pBuffer) return kelErrNullPtr;
-  const KelSizeL size{roiSize.width, roiSize.height};
+  const KelSizeL size = kel::widen(roiSize);
   if (const KelResult failed = kel::filters::check(size, uint32_t(kernelSize), dataType, numChannels)) return failed;
   if (!(sigma > 0)) return kelErrBadArg;
   if (!kel::isFilterBorder(borderType)) return kelErrBorder;

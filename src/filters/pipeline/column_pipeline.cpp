@@ -301,51 +301,51 @@ KelResult keliFilterColumnPipeline_Low_16s_C3R(const int16_t* const* ppSrc, int1
 // kel::filters::Sums stay in registers, so the filters leave pBuffer alone. Its sizes are fixed all the same: callers
 // allocate by them. They have room for a vector of each tap or for a few rows.
 
-KelResult keliFilterColumnPipelineGetBufferSize_16s8s_C1R(KelSize roiSize, int kernelSize, int32_t* pBufferSize) {
+KelResult keliFilterColumnPipelineGetBufferSize_16s8s_C1R(KelSize roiSize, int kernelSize, int* pBufferSize) {
   return kel::filters::reportPipelineSize(roiSize, kernelSize,
                                           kel::filters::ColumnPipelineBufferSize_16s_C1R(roiSize.width), pBufferSize);
 }
-KelResult keliFilterColumnPipelineGetBufferSize_16s8s_C3R(KelSize roiSize, int kernelSize, int32_t* pBufferSize) {
+KelResult keliFilterColumnPipelineGetBufferSize_16s8s_C3R(KelSize roiSize, int kernelSize, int* pBufferSize) {
   return kel::filters::reportPipelineSize(roiSize, kernelSize,
                                           kel::filters::ColumnPipelineBufferSize_16s_C3R(roiSize.width), pBufferSize);
 }
-KelResult keliFilterColumnPipelineGetBufferSize_16s8u_C1R(KelSize roiSize, int kernelSize, int32_t* pBufferSize) {
+KelResult keliFilterColumnPipelineGetBufferSize_16s8u_C1R(KelSize roiSize, int kernelSize, int* pBufferSize) {
   return kel::filters::reportPipelineSize(roiSize, kernelSize,
                                           kel::filters::ColumnPipelineBufferSize_16s_C1R(roiSize.width), pBufferSize);
 }
-KelResult keliFilterColumnPipelineGetBufferSize_16s8u_C3R(KelSize roiSize, int kernelSize, int32_t* pBufferSize) {
+KelResult keliFilterColumnPipelineGetBufferSize_16s8u_C3R(KelSize roiSize, int kernelSize, int* pBufferSize) {
   return kel::filters::reportPipelineSize(roiSize, kernelSize,
                                           kel::filters::ColumnPipelineBufferSize_16s_C3R(roiSize.width), pBufferSize);
 }
-KelResult keliFilterColumnPipelineGetBufferSize_16s_C1R(KelSize roiSize, int kernelSize, int32_t* pBufferSize) {
+KelResult keliFilterColumnPipelineGetBufferSize_16s_C1R(KelSize roiSize, int kernelSize, int* pBufferSize) {
   return kel::filters::reportPipelineSize(roiSize, kernelSize,
                                           kel::filters::ColumnPipelineBufferSize_16s_C1R(roiSize.width), pBufferSize);
 }
-KelResult keliFilterColumnPipelineGetBufferSize_16s_C3R(KelSize roiSize, int kernelSize, int32_t* pBufferSize) {
+KelResult keliFilterColumnPipelineGetBufferSize_16s_C3R(KelSize roiSize, int kernelSize, int* pBufferSize) {
   return kel::filters::reportPipelineSize(roiSize, kernelSize,
                                           kel::filters::ColumnPipelineBufferSize_16s_C3R(roiSize.width), pBufferSize);
 }
-KelResult keliFilterColumnPipelineGetBufferSize_16u_C1R(KelSize roiSize, int kernelSize, int32_t* pBufferSize) {
+KelResult keliFilterColumnPipelineGetBufferSize_16u_C1R(KelSize roiSize, int kernelSize, int* pBufferSize) {
   return kel::filters::reportPipelineSize(roiSize, kernelSize,
                                           kel::filters::ColumnPipelineBufferSize_32f_C1R(kernelSize), pBufferSize);
 }
-KelResult keliFilterColumnPipelineGetBufferSize_16u_C3R(KelSize roiSize, int kernelSize, int32_t* pBufferSize) {
+KelResult keliFilterColumnPipelineGetBufferSize_16u_C3R(KelSize roiSize, int kernelSize, int* pBufferSize) {
   // The width says nothing about the taps.
   const int64_t taps = 16 * int64_t(kernelSize) + 15;
   return kel::filters::reportPipelineSize(
       roiSize, kernelSize, std::max(kel::filters::ColumnPipelineBufferSize_16u_C3R(roiSize.width), taps), pBufferSize);
 }
-KelResult keliFilterColumnPipelineGetBufferSize_32f_C1R(KelSize roiSize, int kernelSize, int32_t* pBufferSize) {
+KelResult keliFilterColumnPipelineGetBufferSize_32f_C1R(KelSize roiSize, int kernelSize, int* pBufferSize) {
   return kel::filters::reportPipelineSize(roiSize, kernelSize,
                                           kel::filters::ColumnPipelineBufferSize_32f_C1R(kernelSize), pBufferSize);
 }
-KelResult keliFilterColumnPipelineGetBufferSize_32f_C3R(KelSize roiSize, int kernelSize, int32_t* pBufferSize) {
+KelResult keliFilterColumnPipelineGetBufferSize_32f_C3R(KelSize roiSize, int kernelSize, int* pBufferSize) {
   return kel::filters::reportPipelineSize(roiSize, kernelSize,
                                           kel::filters::ColumnPipelineBufferSize_32f_C1R(kernelSize), pBufferSize);
 }
-KelResult keliFilterColumnPipelineGetBufferSize_Low_16s_C1R(KelSize roiSize, int kernelSize, int32_t* pBufferSize) {
+KelResult keliFilterColumnPipelineGetBufferSize_Low_16s_C1R(KelSize roiSize, int kernelSize, int* pBufferSize) {
   return kel::filters::reportPipelineSize(roiSize, kernelSize, kel::roundUp(roiSize.width, 8) * 12 + 64, pBufferSize);
 }
-KelResult keliFilterColumnPipelineGetBufferSize_Low_16s_C3R(KelSize roiSize, int kernelSize, int32_t* pBufferSize) {
+KelResult keliFilterColumnPipelineGetBufferSize_Low_16s_C3R(KelSize roiSize, int kernelSize, int* pBufferSize) {
   return kel::filters::reportPipelineSize(roiSize, kernelSize, kel::roundUp(roiSize.width, 8) * 36 + 64, pBufferSize);
 }

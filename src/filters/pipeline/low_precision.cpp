@@ -21,7 +21,7 @@ template <int Channels> bool smooths(const LowRowFilter<Channels>& f) {
 }
 
 template <int Channels> KelResult filterRows(const LowRowFilter<Channels>& f) {
-  if (const KelResult status = f.check(DivisorCheck::beforeBorder)) return status;
+  if (const KelResult failed = f.check(DivisorCheck::beforeBorder)) return failed;
 
   Scratch scratch(f.buffer);
   auto** const shifted = scratch.take<const int16_t*>(f.kernelSize);

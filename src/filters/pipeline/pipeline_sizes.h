@@ -31,7 +31,7 @@ inline int64_t ColumnPipelineBufferSize_16u_C3R(int64_t width) { return roundUp(
 inline int64_t ColumnPipelineBufferSize_32f_C1R(int64_t kernelSize) { return 16 * kernelSize + 32; }
 
 // Answers a query for one of these sizes. Every query wants a region and a kernel, whatever it counts.
-inline KelResult reportPipelineSize(KelSize roiSize, int32_t kernelSize, int64_t bytes, int32_t* pBufferSize) {
+inline KelResult reportPipelineSize(KelSize roiSize, int32_t kernelSize, int64_t bytes, int* pBufferSize) {
   if (!pBufferSize) return kelErrNullPtr;
   if (isEmpty(roiSize) || kernelSize < 1) return kelErrSize;
   return reportSize(bytes, pBufferSize);

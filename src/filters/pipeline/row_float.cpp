@@ -129,8 +129,7 @@ template <class Arithmetic, int Channels, int Taps> void filterRows(const FloatR
 
 template <class Arithmetic, int Channels> KelResult filterRows(const FloatRowFilter<Arithmetic, Channels>& f) {
   const bool integer = std::is_same_v<Arithmetic, WordSums>;
-  const KelResult status = f.check(integer ? DivisorCheck::beforeBorder : DivisorCheck::none, 1);
-  if (status != kelOk) return status;
+  if (const KelResult failed = f.check(integer ? DivisorCheck::beforeBorder : DivisorCheck::none, 1)) return failed;
   if (f.kernelSize == 3)
     filterRows<Arithmetic, Channels, 3>(f);
   else if (f.kernelSize == 5)

@@ -296,7 +296,7 @@ void filter(const IntegerRowFilter<int16_t, 1>& f) {
 
 template <class Src, int Channels>
 KelResult checkAndFilter(DivisorCheck divisorCheck, const IntegerRowFilter<Src, Channels>& f) {
-  if (const KelResult status = f.check(divisorCheck)) return status;
+  if (const KelResult failed = f.check(divisorCheck)) return failed;
   filter(f);
   return kelOk;
 }

@@ -2,43 +2,43 @@
 #include "filters/pipeline/pipeline_sizes.h"
 #include "kelcv/filters.h"
 
-KelResult keliFilterRowBorderPipelineGetBufferSize_16s_C1R(KelSize roiSize, int kernelSize, int32_t* pBufferSize) {
+KelResult keliFilterRowBorderPipelineGetBufferSize_16s_C1R(KelSize roiSize, int kernelSize, int* pBufferSize) {
   return kel::filters::reportPipelineSize(roiSize, kernelSize, kel::filters::RowPipelineBufferSize_16s_C1R(kernelSize),
                                           pBufferSize);
 }
-KelResult keliFilterRowBorderPipelineGetBufferSize_16s_C3R(KelSize roiSize, int kernelSize, int32_t* pBufferSize) {
+KelResult keliFilterRowBorderPipelineGetBufferSize_16s_C3R(KelSize roiSize, int kernelSize, int* pBufferSize) {
   return kel::filters::reportPipelineSize(roiSize, kernelSize, kel::filters::RowPipelineBufferSize_16s_C3R(kernelSize),
                                           pBufferSize);
 }
-KelResult keliFilterRowBorderPipelineGetBufferSize_16u_C1R(KelSize roiSize, int kernelSize, int32_t* pBufferSize) {
+KelResult keliFilterRowBorderPipelineGetBufferSize_16u_C1R(KelSize roiSize, int kernelSize, int* pBufferSize) {
   return kel::filters::reportPipelineSize(roiSize, kernelSize, kel::filters::RowPipelineBufferSize_16u_C1R(kernelSize),
                                           pBufferSize);
 }
-KelResult keliFilterRowBorderPipelineGetBufferSize_16u_C3R(KelSize roiSize, int kernelSize, int32_t* pBufferSize) {
+KelResult keliFilterRowBorderPipelineGetBufferSize_16u_C3R(KelSize roiSize, int kernelSize, int* pBufferSize) {
   return kel::filters::reportPipelineSize(roiSize, kernelSize, kel::filters::RowPipelineBufferSize_16u_C3R(kernelSize),
                                           pBufferSize);
 }
-KelResult keliFilterRowBorderPipelineGetBufferSize_32f_C1R(KelSize roiSize, int kernelSize, int32_t* pBufferSize) {
+KelResult keliFilterRowBorderPipelineGetBufferSize_32f_C1R(KelSize roiSize, int kernelSize, int* pBufferSize) {
   return kel::filters::reportPipelineSize(roiSize, kernelSize, kel::filters::RowPipelineBufferSize_32f_C1R(kernelSize),
                                           pBufferSize);
 }
-KelResult keliFilterRowBorderPipelineGetBufferSize_32f_C3R(KelSize roiSize, int kernelSize, int32_t* pBufferSize) {
+KelResult keliFilterRowBorderPipelineGetBufferSize_32f_C3R(KelSize roiSize, int kernelSize, int* pBufferSize) {
   return kel::filters::reportPipelineSize(roiSize, kernelSize, kel::filters::RowPipelineBufferSize_32f_C3R(kernelSize),
                                           pBufferSize);
 }
-KelResult keliFilterRowBorderPipelineGetBufferSize_8u16s_C1R(KelSize roiSize, int kernelSize, int32_t* pBufferSize) {
+KelResult keliFilterRowBorderPipelineGetBufferSize_8u16s_C1R(KelSize roiSize, int kernelSize, int* pBufferSize) {
   return kel::filters::reportPipelineSize(roiSize, kernelSize,
                                           kel::filters::RowPipelineBufferSize_8u16s_C1R(kernelSize), pBufferSize);
 }
-KelResult keliFilterRowBorderPipelineGetBufferSize_8u16s_C3R(KelSize roiSize, int kernelSize, int32_t* pBufferSize) {
+KelResult keliFilterRowBorderPipelineGetBufferSize_8u16s_C3R(KelSize roiSize, int kernelSize, int* pBufferSize) {
   return kel::filters::reportPipelineSize(roiSize, kernelSize,
                                           kel::filters::RowPipelineBufferSize_8u16s_C3R(kernelSize), pBufferSize);
 }
-KelResult keliFilterRowBorderPipelineGetBufferSize_Low_16s_C1R(KelSize roiSize, int kernelSize, int32_t* pBufferSize) {
+KelResult keliFilterRowBorderPipelineGetBufferSize_Low_16s_C1R(KelSize roiSize, int kernelSize, int* pBufferSize) {
   return kel::filters::reportPipelineSize(roiSize, kernelSize,
                                           kel::filters::RowPipelineBufferSize_Low_16s_C1R(kernelSize), pBufferSize);
 }
-KelResult keliFilterRowBorderPipelineGetBufferSize_Low_16s_C3R(KelSize roiSize, int kernelSize, int32_t* pBufferSize) {
+KelResult keliFilterRowBorderPipelineGetBufferSize_Low_16s_C3R(KelSize roiSize, int kernelSize, int* pBufferSize) {
   return kel::filters::reportPipelineSize(roiSize, kernelSize,
                                           kel::filters::RowPipelineBufferSize_Low_16s_C3R(kernelSize), pBufferSize);
 }

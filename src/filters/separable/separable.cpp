@@ -235,7 +235,7 @@ KelResult keliFilterSeparable_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* 
                                      KelBorderKind borderType, uint8_t borderValue, const KelSeparableSpec* pSpec,
                                      uint8_t* pBuffer) {
   return kel::filters::filterSeparable<1>(kel::Rows<const uint8_t>(pSrc, srcStep), kel::Rows<uint8_t>(pDst, dstStep),
-                                          {roiSize.width, roiSize.height}, borderType, &borderValue, pSpec, pBuffer);
+                                          kel::widen(roiSize), borderType, &borderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_8u_C1R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
                                        KelSizeL roiSize, KelBorderKind borderType, uint8_t borderValue,
@@ -247,7 +247,7 @@ KelResult keliFilterSeparable_8u_C3R(const uint8_t* pSrc, int srcStep, uint8_t* 
                                      KelBorderKind borderType, const uint8_t* pBorderValue,
                                      const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
   return kel::filters::filterSeparable<3>(kel::Rows<const uint8_t>(pSrc, srcStep), kel::Rows<uint8_t>(pDst, dstStep),
-                                          {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
+                                          kel::widen(roiSize), borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_8u_C3R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
                                        KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
@@ -259,7 +259,7 @@ KelResult keliFilterSeparable_8u_C4R(const uint8_t* pSrc, int srcStep, uint8_t* 
                                      KelBorderKind borderType, const uint8_t* pBorderValue,
                                      const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
   return kel::filters::filterSeparable<4>(kel::Rows<const uint8_t>(pSrc, srcStep), kel::Rows<uint8_t>(pDst, dstStep),
-                                          {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
+                                          kel::widen(roiSize), borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_8u_C4R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
                                        KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
@@ -271,7 +271,7 @@ KelResult keliFilterSeparable_8u16s_C1R(const uint8_t* pSrc, int srcStep, int16_
                                         KelBorderKind borderType, uint8_t borderValue, const KelSeparableSpec* pSpec,
                                         uint8_t* pBuffer) {
   return kel::filters::filterSeparable<1>(kel::Rows<const uint8_t>(pSrc, srcStep), kel::Rows<int16_t>(pDst, dstStep),
-                                          {roiSize.width, roiSize.height}, borderType, &borderValue, pSpec, pBuffer);
+                                          kel::widen(roiSize), borderType, &borderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_8u16s_C1R_L(const uint8_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
                                           KelSizeL roiSize, KelBorderKind borderType, uint8_t borderValue,
@@ -283,7 +283,7 @@ KelResult keliFilterSeparable_8u16s_C3R(const uint8_t* pSrc, int srcStep, int16_
                                         KelBorderKind borderType, const uint8_t* pBorderValue,
                                         const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
   return kel::filters::filterSeparable<3>(kel::Rows<const uint8_t>(pSrc, srcStep), kel::Rows<int16_t>(pDst, dstStep),
-                                          {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
+                                          kel::widen(roiSize), borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_8u16s_C3R_L(const uint8_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
                                           KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
@@ -295,7 +295,7 @@ KelResult keliFilterSeparable_8u16s_C4R(const uint8_t* pSrc, int srcStep, int16_
                                         KelBorderKind borderType, const uint8_t* pBorderValue,
                                         const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
   return kel::filters::filterSeparable<4>(kel::Rows<const uint8_t>(pSrc, srcStep), kel::Rows<int16_t>(pDst, dstStep),
-                                          {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
+                                          kel::widen(roiSize), borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_8u16s_C4R_L(const uint8_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
                                           KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
@@ -307,7 +307,7 @@ KelResult keliFilterSeparable_16s_C1R(const int16_t* pSrc, int srcStep, int16_t*
                                       KelBorderKind borderType, int16_t borderValue, const KelSeparableSpec* pSpec,
                                       uint8_t* pBuffer) {
   return kel::filters::filterSeparable<1>(kel::Rows<const int16_t>(pSrc, srcStep), kel::Rows<int16_t>(pDst, dstStep),
-                                          {roiSize.width, roiSize.height}, borderType, &borderValue, pSpec, pBuffer);
+                                          kel::widen(roiSize), borderType, &borderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_16s_C1R_L(const int16_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
                                         KelSizeL roiSize, KelBorderKind borderType, int16_t borderValue,
@@ -319,7 +319,7 @@ KelResult keliFilterSeparable_16s_C3R(const int16_t* pSrc, int srcStep, int16_t*
                                       KelBorderKind borderType, const int16_t* pBorderValue,
                                       const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
   return kel::filters::filterSeparable<3>(kel::Rows<const int16_t>(pSrc, srcStep), kel::Rows<int16_t>(pDst, dstStep),
-                                          {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
+                                          kel::widen(roiSize), borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_16s_C3R_L(const int16_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
                                         KelSizeL roiSize, KelBorderKind borderType, const int16_t* pBorderValue,
@@ -331,7 +331,7 @@ KelResult keliFilterSeparable_16s_C4R(const int16_t* pSrc, int srcStep, int16_t*
                                       KelBorderKind borderType, const int16_t* pBorderValue,
                                       const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
   return kel::filters::filterSeparable<4>(kel::Rows<const int16_t>(pSrc, srcStep), kel::Rows<int16_t>(pDst, dstStep),
-                                          {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
+                                          kel::widen(roiSize), borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_16s_C4R_L(const int16_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
                                         KelSizeL roiSize, KelBorderKind borderType, const int16_t* pBorderValue,
@@ -343,7 +343,7 @@ KelResult keliFilterSeparable_16u_C1R(const uint16_t* pSrc, int srcStep, uint16_
                                       KelBorderKind borderType, uint16_t borderValue, const KelSeparableSpec* pSpec,
                                       uint8_t* pBuffer) {
   return kel::filters::filterSeparable<1>(kel::Rows<const uint16_t>(pSrc, srcStep), kel::Rows<uint16_t>(pDst, dstStep),
-                                          {roiSize.width, roiSize.height}, borderType, &borderValue, pSpec, pBuffer);
+                                          kel::widen(roiSize), borderType, &borderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_16u_C1R_L(const uint16_t* pSrc, int64_t srcStep, uint16_t* pDst, int64_t dstStep,
                                         KelSizeL roiSize, KelBorderKind borderType, uint16_t borderValue,
@@ -355,7 +355,7 @@ KelResult keliFilterSeparable_16u_C3R(const uint16_t* pSrc, int srcStep, uint16_
                                       KelBorderKind borderType, const uint16_t* pBorderValue,
                                       const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
   return kel::filters::filterSeparable<3>(kel::Rows<const uint16_t>(pSrc, srcStep), kel::Rows<uint16_t>(pDst, dstStep),
-                                          {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
+                                          kel::widen(roiSize), borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_16u_C3R_L(const uint16_t* pSrc, int64_t srcStep, uint16_t* pDst, int64_t dstStep,
                                         KelSizeL roiSize, KelBorderKind borderType, const uint16_t* pBorderValue,
@@ -367,7 +367,7 @@ KelResult keliFilterSeparable_16u_C4R(const uint16_t* pSrc, int srcStep, uint16_
                                       KelBorderKind borderType, const uint16_t* pBorderValue,
                                       const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
   return kel::filters::filterSeparable<4>(kel::Rows<const uint16_t>(pSrc, srcStep), kel::Rows<uint16_t>(pDst, dstStep),
-                                          {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
+                                          kel::widen(roiSize), borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_16u_C4R_L(const uint16_t* pSrc, int64_t srcStep, uint16_t* pDst, int64_t dstStep,
                                         KelSizeL roiSize, KelBorderKind borderType, const uint16_t* pBorderValue,
@@ -379,7 +379,7 @@ KelResult keliFilterSeparable_32f_C1R(const float* pSrc, int srcStep, float* pDs
                                       KelBorderKind borderType, float borderValue, const KelSeparableSpec* pSpec,
                                       uint8_t* pBuffer) {
   return kel::filters::filterSeparable<1>(kel::Rows<const float>(pSrc, srcStep), kel::Rows<float>(pDst, dstStep),
-                                          {roiSize.width, roiSize.height}, borderType, &borderValue, pSpec, pBuffer);
+                                          kel::widen(roiSize), borderType, &borderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_32f_C1R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
                                         KelSizeL roiSize, KelBorderKind borderType, float borderValue,
@@ -391,7 +391,7 @@ KelResult keliFilterSeparable_32f_C3R(const float* pSrc, int srcStep, float* pDs
                                       KelBorderKind borderType, const float* pBorderValue,
                                       const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
   return kel::filters::filterSeparable<3>(kel::Rows<const float>(pSrc, srcStep), kel::Rows<float>(pDst, dstStep),
-                                          {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
+                                          kel::widen(roiSize), borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_32f_C3R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
                                         KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,
@@ -403,7 +403,7 @@ KelResult keliFilterSeparable_32f_C4R(const float* pSrc, int srcStep, float* pDs
                                       KelBorderKind borderType, const float* pBorderValue,
                                       const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
   return kel::filters::filterSeparable<4>(kel::Rows<const float>(pSrc, srcStep), kel::Rows<float>(pDst, dstStep),
-                                          {roiSize.width, roiSize.height}, borderType, pBorderValue, pSpec, pBuffer);
+                                          kel::widen(roiSize), borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_32f_C4R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
                                         KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,

@@ -15,7 +15,7 @@ namespace {
 bool isKernelType(KelDataKind type) { return type == kelType16s || type == kelType32f; }
 int64_t tapSize(KelDataKind kernelType) { return kernelType == kelType16s ? 2 : 4; }
 
-KelResult specSize(KelSize kernelSize, KelDataKind kernelType, int numChannels, int32_t* pSpecSize) {
+KelResult specSize(KelSize kernelSize, KelDataKind kernelType, int numChannels, int* pSpecSize) {
   if (isEmpty(kernelSize)) return kelErrSize;
   if (!pSpecSize) return kelErrNullPtr;
   if (!isKernelType(kernelType)) return kelErrDataType;
@@ -92,23 +92,23 @@ KelResult initialise(const float* rowKernel, const float* columnKernel, KelSize 
 }  // namespace
 }  // namespace kel::filters
 
-KelResult keliFilterSeparableGetSpecSize(KelSize kernelSize, KelDataKind kernelType, int numChannels,
-                                         int32_t* pSpecSize) {
+KelResult keliFilterSeparableGetSpecSize(KelSize kernelSize, KelDataKind kernelType, int numChannels, int* pSpecSize) {
   if (!pSpecSize) return kelErrNullPtr;
   return kel::filters::specSize(kernelSize, kernelType, numChannels, pSpecSize);
 }
 KelResult keliFilterSeparableGetSpecSize_L(KelSize kernelSize, KelDataKind kernelType, int numChannels,
-                                           int32_t* pSpecSize) {
+                                           int* pSpecSize) {
   return kel::filters::specSize(kernelSize, kernelType, numChannels, pSpecSize);
 }
 
 KelResult keliFilterSeparableGetBufferSize(KelSize roiSize, KelSize kernelSize, KelDataKind dataType,
-                                           KelDataKind kernelType, int numChannels, int32_t* pBufferSize) {
+                                           KelDataKind kernelType, int numChannels, int* pBufferSize) {
   if (!pBufferSize) return kelErrNullPtr;
   int64_t bytes;
-  const KelResult status =
-      kel::filters::bufferSize({roiSize.width, roiSize.height}, kernelSize, dataType, kernelType, numChannels, &bytes);
-  return status == kelOk ? kel::reportSize(bytes, pBufferSize) : status;
+  if (const KelResult failed =
+          kel::filters::bufferSize(kel::widen(roiSize), kernelSize, dataType, kernelType, numChannels, &bytes))
+    return failed;
+  return kel::reportSize(bytes, pBufferSize);
 }
 KelResult keliFilterSeparableGetBufferSize_L(KelSizeL roiSize, KelSize kernelSize, KelDataKind dataType,
                                              KelDataKind kernelType, int numChannels, int64_t* pBufferSize) {

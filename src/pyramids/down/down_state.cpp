@@ -77,28 +77,28 @@ KelResult init(State** result, Size size, float rate, const KernelTap* kernel, i
 }  // namespace
 }  // namespace kel::pyramids
 
-KelResult keliPyramidLayerDownGetSize_8u_C1R(KelSize srcRoi, float rate, int kernelSize, int32_t* pStateSize,
-                                             int32_t* pBufSize) {
+KelResult keliPyramidLayerDownGetSize_8u_C1R(KelSize srcRoi, float rate, int kernelSize, int* pStateSize,
+                                             int* pBufSize) {
   return kel::pyramids::getSize<uint8_t, 1>(srcRoi, rate, kernelSize, pStateSize, pBufSize);
 }
-KelResult keliPyramidLayerDownGetSize_8u_C3R(KelSize srcRoi, float rate, int kernelSize, int32_t* pStateSize,
-                                             int32_t* pBufSize) {
+KelResult keliPyramidLayerDownGetSize_8u_C3R(KelSize srcRoi, float rate, int kernelSize, int* pStateSize,
+                                             int* pBufSize) {
   return kel::pyramids::getSize<uint8_t, 3>(srcRoi, rate, kernelSize, pStateSize, pBufSize);
 }
-KelResult keliPyramidLayerDownGetSize_16u_C1R(KelSize srcRoi, float rate, int kernelSize, int32_t* pStateSize,
-                                              int32_t* pBufSize) {
+KelResult keliPyramidLayerDownGetSize_16u_C1R(KelSize srcRoi, float rate, int kernelSize, int* pStateSize,
+                                              int* pBufSize) {
   return kel::pyramids::getSize<uint16_t, 1>(srcRoi, rate, kernelSize, pStateSize, pBufSize);
 }
-KelResult keliPyramidLayerDownGetSize_16u_C3R(KelSize srcRoi, float rate, int kernelSize, int32_t* pStateSize,
-                                              int32_t* pBufSize) {
+KelResult keliPyramidLayerDownGetSize_16u_C3R(KelSize srcRoi, float rate, int kernelSize, int* pStateSize,
+                                              int* pBufSize) {
   return kel::pyramids::getSize<uint16_t, 3>(srcRoi, rate, kernelSize, pStateSize, pBufSize);
 }
-KelResult keliPyramidLayerDownGetSize_32f_C1R(KelSize srcRoi, float rate, int kernelSize, int32_t* pStateSize,
-                                              int32_t* pBufSize) {
+KelResult keliPyramidLayerDownGetSize_32f_C1R(KelSize srcRoi, float rate, int kernelSize, int* pStateSize,
+                                              int* pBufSize) {
   return kel::pyramids::getSize<float, 1>(srcRoi, rate, kernelSize, pStateSize, pBufSize);
 }
-KelResult keliPyramidLayerDownGetSize_32f_C3R(KelSize srcRoi, float rate, int kernelSize, int32_t* pStateSize,
-                                              int32_t* pBufSize) {
+KelResult keliPyramidLayerDownGetSize_32f_C3R(KelSize srcRoi, float rate, int kernelSize, int* pStateSize,
+                                              int* pBufSize) {
   return kel::pyramids::getSize<float, 3>(srcRoi, rate, kernelSize, pStateSize, pBufSize);
 }
 KelResult keliPyramidLayerDownGetSize_32f_C1R_L(KelSizeL srcRoi, float rate, int kernelSize, int64_t* pStateSize,

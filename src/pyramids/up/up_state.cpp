@@ -58,22 +58,22 @@ KelResult init(State** result, Size size, float rate, const KernelTap* kernel, i
 }  // namespace
 }  // namespace kel::pyramids
 
-KelResult keliPyramidLayerUpGetSize_8u_C1R(KelSize dstRoi, float rate, int kernelSize, int32_t* pStateSize) {
+KelResult keliPyramidLayerUpGetSize_8u_C1R(KelSize dstRoi, float rate, int kernelSize, int* pStateSize) {
   return kel::pyramids::getSize<uint8_t, 1>(dstRoi, rate, kernelSize, pStateSize);
 }
-KelResult keliPyramidLayerUpGetSize_8u_C3R(KelSize dstRoi, float rate, int kernelSize, int32_t* pStateSize) {
+KelResult keliPyramidLayerUpGetSize_8u_C3R(KelSize dstRoi, float rate, int kernelSize, int* pStateSize) {
   return kel::pyramids::getSize<uint8_t, 3>(dstRoi, rate, kernelSize, pStateSize);
 }
-KelResult keliPyramidLayerUpGetSize_16u_C1R(KelSize dstRoi, float rate, int kernelSize, int32_t* pStateSize) {
+KelResult keliPyramidLayerUpGetSize_16u_C1R(KelSize dstRoi, float rate, int kernelSize, int* pStateSize) {
   return kel::pyramids::getSize<uint16_t, 1>(dstRoi, rate, kernelSize, pStateSize);
 }
-KelResult keliPyramidLayerUpGetSize_16u_C3R(KelSize dstRoi, float rate, int kernelSize, int32_t* pStateSize) {
+KelResult keliPyramidLayerUpGetSize_16u_C3R(KelSize dstRoi, float rate, int kernelSize, int* pStateSize) {
   return kel::pyramids::getSize<uint16_t, 3>(dstRoi, rate, kernelSize, pStateSize);
 }
-KelResult keliPyramidLayerUpGetSize_32f_C1R(KelSize dstRoi, float rate, int kernelSize, int32_t* pStateSize) {
+KelResult keliPyramidLayerUpGetSize_32f_C1R(KelSize dstRoi, float rate, int kernelSize, int* pStateSize) {
   return kel::pyramids::getSize<float, 1>(dstRoi, rate, kernelSize, pStateSize);
 }
-KelResult keliPyramidLayerUpGetSize_32f_C3R(KelSize dstRoi, float rate, int kernelSize, int32_t* pStateSize) {
+KelResult keliPyramidLayerUpGetSize_32f_C3R(KelSize dstRoi, float rate, int kernelSize, int* pStateSize) {
   return kel::pyramids::getSize<float, 3>(dstRoi, rate, kernelSize, pStateSize);
 }
 KelResult keliPyramidLayerUpGetSize_32f_C1R_L(KelSizeL dstRoi, float rate, int kernelSize, int64_t* pStateSize) {

@@ -154,12 +154,12 @@ KelResult keliFloodFill_8Con_16u_C3IR(uint16_t* pImage, int imageStep, KelSize r
   return kel::segmentation::fillEqual<uint16_t, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
                                                    kel::segmentation::eightNeighbours);
 }
-KelResult keliFloodFill_4Con_32s_C1IR(int* pImage, int imageStep, KelSize roiSize, KelPoint seed, int newVal,
+KelResult keliFloodFill_4Con_32s_C1IR(int32_t* pImage, int imageStep, KelSize roiSize, KelPoint seed, int newVal,
                                       KelFillRegion* pRegion, uint8_t* pBuffer) {
   return kel::segmentation::fillEqual<int, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
                                               kel::segmentation::fourNeighbours);
 }
-KelResult keliFloodFill_8Con_32s_C1IR(int* pImage, int imageStep, KelSize roiSize, KelPoint seed, int newVal,
+KelResult keliFloodFill_8Con_32s_C1IR(int32_t* pImage, int imageStep, KelSize roiSize, KelPoint seed, int newVal,
                                       KelFillRegion* pRegion, uint8_t* pBuffer) {
   return kel::segmentation::fillEqual<int, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
                                               kel::segmentation::eightNeighbours);

@@ -73,7 +73,7 @@ KelResult keliLabelMarkers_16u_C1IR(uint16_t* pMarker, int markerStep, KelSize r
   return kel::segmentation::labelInPlace<uint16_t>({pMarker, markerStep}, roiSize, minLabel, maxLabel, norm, pNumber,
                                                    pBuffer);
 }
-KelResult keliLabelMarkers_8u32s_C1R(const uint8_t* pSrc, int srcStep, int* pDst, int dstStep, KelSize roiSize,
+KelResult keliLabelMarkers_8u32s_C1R(const uint8_t* pSrc, int srcStep, int32_t* pDst, int dstStep, KelSize roiSize,
                                      int minLabel, int maxLabel, KelNormKind norm, int* pNumber, uint8_t* pBuffer) {
   const kel::Rows<const uint8_t> source(pSrc, srcStep);
   const kel::Rows<int> labels(pDst, dstStep);

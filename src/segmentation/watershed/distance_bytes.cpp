@@ -156,8 +156,8 @@ template <class Label, class Steps> class DistanceFlood {
 }  // namespace
 
 template <class Label>
-void floodByDistance(Rows<const uint8_t> source, Rows<Label> markers, KelSize size, int norm, KelSegmentFlags flags,
-                     void* buffer) {
+void floodByDistance(Rows<const uint8_t> source, Rows<Label> markers, KelSize size, KelNormKind norm,
+                     KelSegmentFlags flags, void* buffer) {
   floodInSteps<Cost, 64>(size, norm, 0, [&](const auto& steps) {
     DistanceFlood flood(source, markers, size, steps, buffer);
     flood.run();

@@ -179,8 +179,8 @@ template <class Steps> class DistanceFlood {
 
 }  // namespace
 
-void floodByDistance(Rows<const float> source, Rows<uint16_t> markers, KelSize size, int norm, KelSegmentFlags flags,
-                     void* buffer) {
+void floodByDistance(Rows<const float> source, Rows<uint16_t> markers, KelSize size, KelNormKind norm,
+                     KelSegmentFlags flags, void* buffer) {
   floodInSteps<Cost, 256>(size, norm, 1, [&](const auto& steps) {
     DistanceFlood flood(source, markers, size, steps, buffer);
     flood.run();

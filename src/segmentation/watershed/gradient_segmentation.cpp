@@ -97,7 +97,7 @@ template <int Channels> struct GradientFlood {
 };
 
 template <int Channels>
-KelResult segmentGradient(Rows<const uint8_t> source, Rows<uint8_t> markers, KelSize size, int norm,
+KelResult segmentGradient(Rows<const uint8_t> source, Rows<uint8_t> markers, KelSize size, KelNormKind norm,
                           KelSegmentFlags flags, void* buffer) {
   if (!source || !buffer) return kelErrNullPtr;
   if (const KelResult failed = checkImages(size.width, size.height, markers)) return failed;
@@ -131,10 +131,10 @@ KelResult keliSegmentGradientGetBufferSize_8u_C3R(KelSize roiSize, int* pBufferS
   return kel::segmentation::answerSize(roiSize, kel::segmentation::gradientBytes, pBufferSize);
 }
 KelResult keliSegmentGradient_8u_C1IR(const uint8_t* pSrc, int srcStep, uint8_t* pMarker, int markerStep,
-                                      KelSize roiSize, int norm, int flags, uint8_t* pBuffer) {
+                                      KelSize roiSize, KelNormKind norm, KelSegmentFlags flags, uint8_t* pBuffer) {
   return kel::segmentation::segmentGradient<1>({pSrc, srcStep}, {pMarker, markerStep}, roiSize, norm, flags, pBuffer);
 }
 KelResult keliSegmentGradient_8u_C3IR(const uint8_t* pSrc, int srcStep, uint8_t* pMarker, int markerStep,
-                                      KelSize roiSize, int norm, int flags, uint8_t* pBuffer) {
+                                      KelSize roiSize, KelNormKind norm, KelSegmentFlags flags, uint8_t* pBuffer) {
   return kel::segmentation::segmentGradient<3>({pSrc, srcStep}, {pMarker, markerStep}, roiSize, norm, flags, pBuffer);
 }

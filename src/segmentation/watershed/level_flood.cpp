@@ -93,8 +93,8 @@ int64_t floodByLevelBytes(KelSize size, int labelBytes) {
 }
 
 template <class Label>
-void floodByLevel(Rows<const uint8_t> source, Rows<Label> markers, KelSize size, int norm, KelSegmentFlags flags,
-                  void* buffer) {
+void floodByLevel(Rows<const uint8_t> source, Rows<Label> markers, KelSize size, KelNormKind norm,
+                  KelSegmentFlags flags, void* buffer) {
   const Land<Label> land(source, markers, size, buffer);
   LevelQueues queues(land.next);
   const bool corners = norm == kelNormInf;

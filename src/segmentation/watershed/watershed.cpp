@@ -21,8 +21,8 @@ template <class Label> int64_t byteFloodBytes(KelSize size) {
 }
 
 template <class T, class Label>
-KelResult segmentWatershed(Rows<const T> source, Rows<Label> markers, KelSize size, int norm, KelSegmentFlags flags,
-                           void* buffer) {
+KelResult segmentWatershed(Rows<const T> source, Rows<Label> markers, KelSize size, KelNormKind norm,
+                           KelSegmentFlags flags, void* buffer) {
   if (!buffer) return kelErrNullPtr;
   if (const KelResult failed = checkImages(size.width, size.height, source, markers)) return failed;
   if (flags & kelSegmentQueue) {
@@ -53,17 +53,17 @@ KelResult keliSegmentWatershedGetBufferSize_8u_C1R(KelSize roiSize, int* pBuffer
 }
 
 KelResult keliSegmentWatershed_32f16u_C1IR(const float* pSrc, int srcStep, uint16_t* pMarker, int markerStep,
-                                           KelSize roiSize, int norm, int flags, uint8_t* pBuffer) {
+                                           KelSize roiSize, KelNormKind norm, KelSegmentFlags flags, uint8_t* pBuffer) {
   return kel::segmentation::segmentWatershed<float, uint16_t>({pSrc, srcStep}, {pMarker, markerStep}, roiSize, norm,
                                                               flags, pBuffer);
 }
 KelResult keliSegmentWatershed_8u16u_C1IR(const uint8_t* pSrc, int srcStep, uint16_t* pMarker, int markerStep,
-                                          KelSize roiSize, int norm, int flags, uint8_t* pBuffer) {
+                                          KelSize roiSize, KelNormKind norm, KelSegmentFlags flags, uint8_t* pBuffer) {
   return kel::segmentation::segmentWatershed<uint8_t, uint16_t>({pSrc, srcStep}, {pMarker, markerStep}, roiSize, norm,
                                                                 flags, pBuffer);
 }
 KelResult keliSegmentWatershed_8u_C1IR(const uint8_t* pSrc, int srcStep, uint8_t* pMarker, int markerStep,
-                                       KelSize roiSize, int norm, int flags, uint8_t* pBuffer) {
+                                       KelSize roiSize, KelNormKind norm, KelSegmentFlags flags, uint8_t* pBuffer) {
   return kel::segmentation::segmentWatershed<uint8_t, uint8_t>({pSrc, srcStep}, {pMarker, markerStep}, roiSize, norm,
                                                                flags, pBuffer);
 }

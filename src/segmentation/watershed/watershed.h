@@ -12,15 +12,15 @@ template <class Label> inline constexpr Label kBorder = Label(-1);
 
 // The lowest level is flooded first, and on each level the pixels in the order in which water reaches them.
 template <class Label>
-void floodByLevel(Rows<const uint8_t> source, Rows<Label> markers, KelSize size, int norm, KelSegmentFlags flags,
-                  void* buffer);
+void floodByLevel(Rows<const uint8_t> source, Rows<Label> markers, KelSize size, KelNormKind norm,
+                  KelSegmentFlags flags, void* buffer);
 int64_t floodByLevelBytes(KelSize size, int labelBytes);
 
 // Every pixel joins the marker from which it is reached on the lowest way, and on flat ground on the shortest.
 template <class Label>
-void floodByDistance(Rows<const uint8_t> source, Rows<Label> markers, KelSize size, int norm, KelSegmentFlags flags,
-                     void* buffer);
-void floodByDistance(Rows<const float> source, Rows<uint16_t> markers, KelSize size, int norm, KelSegmentFlags flags,
-                     void* buffer);
+void floodByDistance(Rows<const uint8_t> source, Rows<Label> markers, KelSize size, KelNormKind norm,
+                     KelSegmentFlags flags, void* buffer);
+void floodByDistance(Rows<const float> source, Rows<uint16_t> markers, KelSize size, KelNormKind norm,
+                     KelSegmentFlags flags, void* buffer);
 
 }  // namespace kel::segmentation

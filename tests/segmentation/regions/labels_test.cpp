@@ -60,7 +60,7 @@ TEST(Labels, NumberConnectedMarkers) {
 TEST(Labels, RefuseWhatTheyCannotDo) {
   uint8_t markers[4] = {1, 0, 0, 1}, buffer[100];
   int number = 0, labels[4];
-  const auto run = [&](int step, KelSize size, int least, int most, int norm) {
+  const auto run = [&](int step, KelSize size, int least, int most, KelNormKind norm) {
     return keliLabelMarkers_8u32s_C1R(markers, 2, labels, step, size, least, most, norm, &number, buffer);
   };
   struct Case {

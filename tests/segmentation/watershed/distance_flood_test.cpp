@@ -28,7 +28,7 @@ std::vector<Offset> neighbours(int ahead, int side, bool corners, bool first, bo
 
 template <class Label> class TwinOfBytes {
  public:
-  TwinOfBytes(const Image<uint8_t>& source, Image<Label>& labels, int norm)
+  TwinOfBytes(const Image<uint8_t>& source, Image<Label>& labels, KelNormKind norm)
       : source_(source),
         labels_(labels),
         width_(source.width),
@@ -122,7 +122,7 @@ template <class Label> class TwinOfBytes {
 
 class TwinOfFloats {
  public:
-  TwinOfFloats(const Image<float>& source, Image<uint16_t>& labels, int norm)
+  TwinOfFloats(const Image<float>& source, Image<uint16_t>& labels, KelNormKind norm)
       : source_(source),
         labels_(labels),
         width_(source.width),
@@ -288,7 +288,7 @@ void compareToTwin(int width, int height, uint32_t levels, uint32_t rarity, uint
 
   int bytes = 0;
   ASSERT_EQ((Exports<T, Label>::size({width, height}, &bytes)), kelOk);
-  for (int norm = 0; norm <= 3; ++norm) {
+  for (KelNormKind norm = 0; norm <= 3; ++norm) {
     Image<Label> grown(width, height);
     grown.copyFrom(start);
     typename Exports<T, Label>::Twin twin(source, grown, norm);

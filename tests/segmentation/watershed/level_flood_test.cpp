@@ -179,7 +179,7 @@ TEST(LevelFlood, RefusesGradientsItCannotFollow) {
   struct Case {
     int sourceStep, labelStep;
     KelSize size;
-    int norm;
+    KelNormKind norm;
     KelResult result;
   } const cases[] = {{0, 0, {2, 0}, 2, kelErrSize},      {5, 2, {2, 3}, 2, kelErrStep},
                      {6, 1, {2, 3}, 2, kelErrStep},      {6, 2, {2, 3}, 2, kelErrBadArg},

@@ -25,7 +25,7 @@ int bufferSize(Export which, KelSize size) {
 }
 
 // The lowest level on which water from a label reaches each pixel, over no pixel of another marker.
-std::vector<int> levelsOf(int label, const Image<uint8_t>& source, const Image<uint16_t>& markers, int norm,
+std::vector<int> levelsOf(int label, const Image<uint8_t>& source, const Image<uint16_t>& markers, KelNormKind norm,
                           bool cornersIntoFirstColumn) {
   const int width = source.width, height = source.height;
   std::vector<int> levels(size_t(width * height), 256);
@@ -96,7 +96,7 @@ TEST(Watershed, JoinsPixelsToTheMarkerOfTheLowestWay) {
 TEST(Watershed, ReachesTheFarEndOfALongRow) {
   const KelSize size{70000, 1};
   std::vector<uint8_t> source(70000, 255), labels(70000);
-  for (const int norm : {0, 1, 2, 3}) {
+  for (const KelNormKind norm : {0, 1, 2, 3}) {
     std::fill(labels.begin(), labels.end(), uint8_t(0));
     labels.back() = 5;
     Buffer buffer(bufferSize(bytes, size));
@@ -135,7 +135,7 @@ TEST(Watershed, SeesNoStepBetweenZeros) {
 TEST(Watershed, FindsRowsThatLieFarApart) {
   test::FarRows<uint8_t> source(4), labels(4);
   uint8_t buffer[2000];
-  for (const int flags : {+kelSegmentQueue, +kelSegmentDistance}) {
+  for (const KelSegmentFlags flags : {+kelSegmentQueue, +kelSegmentDistance}) {
     for (int y = 0; y < 4; ++y) {
       source.row(y)[0] = 1;
       labels.row(y)[0] = y == 3 ? 9 : 0;
@@ -154,7 +154,7 @@ TEST(Watershed, RefusesWhatItCannotDo) {
   struct Case {
     int sourceStep, labelStep;
     KelSize size;
-    int norm, flags;
+    KelNormKind norm, flags;
     KelResult ofWords, ofFloats;  // with a source of bytes, of floats
   } const cases[] = {
       {0, 0, {0, 2}, 9, 0, kelErrSize, kelErrSize},
