@@ -45,7 +45,7 @@ enum {
   kelErrNumChannels = -47,       /* a channel count is not supported (filters, masks of morphology, inpainting) */
   kelErrDivisorZero = -51,       /* the divisor of a separable filter is zero */
   kelErrChannelOfInterest = -52, /* the channel of interest is not 1, 2 or 3 */
-  kelErrChannels = -53,          /* the same (corners, pyramids, reconstruction, speckles) */
+  kelErrChannels = -53,          /* a channel count is not supported (corners, pyramids, reconstruction, speckles) */
   kelErrMetric = -56,            /* a weight of a distance transform is not positive */
   kelErrDataType = -59,          /* an element type is not accepted */
   kelErrStepMultiple = -108,     /* a step is not a multiple of the element size */
