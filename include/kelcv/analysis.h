@@ -106,7 +106,7 @@ KELCV_API KelResult keliUpdateMotionHistory_32f_C1IR(const float* pSil, int silS
 
 /* --- Background model: learns a colour video and marks what moves in it ---
 
-   Its functions take any step from 1 on, also one that is shorter than a row. */
+   Steps shorter than a row are not refused. */
 
 /* How a model learns and judges. It remembers several colours for each pixel, each with a weight, the share
    of time that it was seen, and a variance. Variances are in squared grey levels; distances are squared too
@@ -243,7 +243,8 @@ KELCV_API KelResult keliGetHaarClassifierSize_32s(const KelHaarClassifier* pStat
 /* Sets pMask to 0 wherever the window that begins at the pixel scores below the threshold, and writes how
    many pixels are left to pPositive; pixels whose mask is 0 are not looked at. pNorm holds a factor for the
    classifiers' thresholds, usually the deviation in the window. The Mixed forms read the turned classifiers
-   from a tilted integral image; the others write into the record. */
+   from a tilted integral image; the others write into the record. With Sfs the weighted sums are multiplied by
+   2^-scaleFactor, for factors from -63 to 0. */
 KELCV_API KelResult keliApplyHaarClassifier_32f_C1R(const float* pSrc, int srcStep, const float* pNorm, int normStep,
                                                     uint8_t* pMask, int maskStep, KelSize roiSize, int* pPositive,
                                                     float threshold, KelHaarClassifier* pState);

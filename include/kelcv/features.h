@@ -16,7 +16,7 @@ extern "C" {
 
 /* Finds the edges of an image, with derivatives of its own: Sobel 3x3 or 5x5, or Scharr 3x3. Borders are
    kelBorderReplicate or kelBorderConst, with any sides in memory, or kelBorderInMem. The result may overwrite
-   the source. */
+   the source. Steps shorter than a row are not refused. */
 KELCV_API KelResult keliCannyBorder_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
                                            KelSize roiSize, KelDiffFilterType filterType, KelMaskCode mask,
                                            KelBorderKind borderType, uint8_t borderValue, float lowThreshold,
@@ -48,7 +48,7 @@ KELCV_API KelResult keliCannyGetSize_L(KelSizeL roiSize, int64_t* pBufferSize);
    A line is the distance rho from the first pixel and the angle theta of the way there: all (x, y) where
    x * cos(theta) + y * sin(theta) = rho. Every pixel that is not 0, of an edge image for instance, votes for the
    lines through it. delta is the distance between two lines that are told apart: one pixel and one degree
-   (in radians) suit most images. */
+   (in radians) suit most images. Steps shorter than a row are not refused. */
 
 /* Finds up to maxLineCount lines with more than `threshold` votes, and more than lines nearby. The one with most
    votes comes first. Returns kelWarnOutputFull if there were more of them. */
@@ -70,7 +70,7 @@ KELCV_API KelResult keliHoughLineGetSize_8u_C1R(KelSize roiSize, KelPointPolar d
 
    Points vote in random order, though in the same one every time. A line with `threshold` votes is followed
    both ways over gaps of up to lineGap pixels, and is a segment if it extends lineLength pixels in x or y. Edges of
-   photographs are ragged: a lineGap of about 10 suits them. */
+   photographs are ragged: a lineGap of about 10 suits them. Steps shorter than a row are not refused. */
 
 typedef struct KelLineSegment {
   int32_t x1, y1, x2, y2;
@@ -97,7 +97,7 @@ KELCV_API KelResult keliHoughProbLineGetSize_8u_C1R(KelSize roiSize, KelPointPol
    Every pixel gets scale * (det - k * trace * trace) of the matrix that the products of its derivatives form, summed
    over a window of avgWndSize x avgWndSize pixels: above zero at corners, below on edges. Derivatives are Sobel 3x3
    or 5x5, Scharr 3x3 or central differences. Borders are kelBorderReplicate, kelBorderMirror or kelBorderConst, with
-   any sides in memory, or kelBorderInMem. */
+   any sides in memory, or kelBorderInMem. Steps shorter than a row are not refused. */
 
 KELCV_API KelResult keliHarrisCorner_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pDst, int dstStep,
                                                KelSize roiSize, KelDiffFilterType filterType, KelMaskCode filterMask,
@@ -185,7 +185,8 @@ KELCV_API KelResult keliMinEigenValGetBufferSize_32f_C1R(KelSize roiSize, int ap
 
    A pixel is a corner if N neighbouring pixels of the circle around it are all brighter than itself by more than a
    threshold, or all darker. N is more than half of the circle, which has 8, 12, 16, 28, 40 or 52 pixels for a
-   radius of 1, 2, 3, 5, 7 or 9. The usual choice is a radius of 3 with N = 9. */
+   radius of 1, 2, 3, 5, 7 or 9. The usual choice is a radius of 3 with N = 9. Steps shorter than a row are not
+   refused. */
 
 typedef int32_t KelFastNOption;
 enum {
@@ -203,10 +204,16 @@ KELCV_API KelResult keliFastNGetSize(KelSize srcSize, int circleRadius, int N, i
 KELCV_API KelResult keliFastNInit(KelSize srcSize, int circleRadius, int N, int orientationBins, KelFastNOption option,
                                   float threshold, KelDataKind dataType, int nChannel, KelFastNSpec* pSpec);
 
-/* Draws a map of the corners in a region of an image: 0, or 0x40 for a corner on bright ground and 0x80 for one on dark
-   ground, plus the bin. pSrc is the first pixel of the whole image; the region begins at roiOffset. The maps begin with
-   the first pixel of the region that lies in the image; for a part that does not, the call returns kelWarnRoiOutside
-   and leaves them alone. */
+/* What the map of corners holds; 0 where there is none. */
+enum {
+  kelFastNBin = 0x3f,          /* these bits are the bin of the direction, or 0 */
+  kelFastNBrightGround = 0x40, /* the circle is brighter than the corner */
+  kelFastNDarkGround = 0x80    /* it is darker */
+};
+
+/* Draws a map of the corners in a region of an image. pSrc is the first pixel of the whole image; the region begins at
+   roiOffset. The maps begin with the first pixel of the region that lies in the image; for a part that does not, the
+   call returns kelWarnRoiOutside and leaves them alone. */
 KELCV_API KelResult keliFastN_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDstCorner, int dstCornerStep,
                                      uint8_t* pDstScore, int dstScoreStep, int* pNumCorner, KelPoint roiOffset,
                                      KelSize roiSize, const KelFastNSpec* pSpec, uint8_t* pBuffer);
@@ -220,7 +227,7 @@ typedef struct KelFastNCorner {
   float score;         /* or -1 */
 } KelFastNCorner;
 
-/* Lists the first maxLen corners of such maps, row by row, and counts all. */
+/* Lists the first maxLen corners of such maps, row by row. The count is that of all, and may be larger. */
 KELCV_API KelResult keliFastN2DToVec_8u(const uint8_t* pSrcCorner, int srcCornerStep, const uint8_t* pSrcScore,
                                         int srcScoreStep, KelFastNCorner* pDst, KelSize roiSize, int maxLen,
                                         int* pNumCorner, const KelFastNSpec* pSpec);

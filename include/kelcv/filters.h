@@ -192,8 +192,8 @@ KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_Low_16s_C3R(KelSize ro
    uppermost pixel. Of an even number of taps, one more lies to the right or below.
 
    8u, 8u16s and 16s images take kernels of integers with a divisor, 16u and 32f images kernels of floats. The
-   divisor applies to both kernels, so that sums of products are divided by its square. Integers are then cut off,
-   not rounded. */
+   divisor applies to each kernel, so that sums of products are divided by its square: it is 16 for 1 4 6 4 1 both
+   ways. Integers are then cut off, not rounded. */
 
 typedef struct KelSeparableSpec KelSeparableSpec;
 
@@ -337,8 +337,8 @@ KELCV_API KelResult keliFilterSeparable_32f_C4R_L(const float* pSrc, int64_t src
 
 typedef struct KelGaussianSpec KelGaussianSpec;
 
-/* The bytes that the record of the kernel and the buffer of its initialiser must have. Both sizes of the record are too
-   small for keliFilterGaussianInit. */
+/* The bytes that the record of the kernel and the buffer of its initialiser must have: for keliFilterGaussianInit_L
+   alone, as keliFilterGaussianInit writes a larger record. */
 KELCV_API KelResult keliFilterGaussianGetSpecSize(int kernelSize, KelDataKind dataType, int numChannels, int* pSpecSize,
                                                   int* pInitBufferSize);
 KELCV_API KelResult keliFilterGaussianGetSpecSize_L(int kernelSize, KelDataKind dataType, int numChannels,

@@ -17,7 +17,7 @@ extern "C" {
    landscape. Choose a method, and a border if one is to be drawn between segments; its value is the largest of the
    marker's type. kelSegmentQueue floods level by level (8u sources; kelNormInf or kelNormL1) and parts things that
    touch where they are narrowest; kelSegmentDistance also shares flat ground by distance (kelNormInf, kelNormL1,
-   kelNormL2, or 3 for a finer Euclidean distance). */
+   kelNormL2 or kelNormFineL2). */
 
 typedef int32_t KelSegmentFlags;
 enum {
@@ -26,6 +26,8 @@ enum {
   kelSegmentBorder4 = 64, /* borders between pixels that lie side by side */
   kelSegmentBorder8 = 128 /* and between those that touch at a corner */
 };
+
+enum { kelNormFineL2 = 3 }; /* a KelNormKind for kelSegmentDistance alone: closer to the Euclidean distance */
 
 KELCV_API KelResult keliSegmentWatershedGetBufferSize_32f16u_C1R(KelSize roiSize, int* pBufferSize);
 KELCV_API KelResult keliSegmentWatershedGetBufferSize_8u16u_C1R(KelSize roiSize, int* pBufferSize);
@@ -210,7 +212,8 @@ KELCV_API KelResult keliLabelMarkers_8u32s_C1R(const uint8_t* pSrc, int srcStep,
 /* --- Speckles ---
 
    Regions of at most maxSpeckleSize pixels become speckleVal. Neighbours belong together if they differ by at most
-   maxPixDiff; pixels that are speckleVal already belong to no region. The norm must be kelNormL1. */
+   maxPixDiff; pixels that are speckleVal already belong to no region. The norm must be kelNormL1. Steps shorter than a
+   row are not refused. */
 
 KELCV_API KelResult keliMarkSpecklesGetBufferSize(KelSize roiSize, KelDataKind dataType, int numChannels,
                                                   int* pBufferSize);

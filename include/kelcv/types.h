@@ -14,9 +14,9 @@
 extern "C" {
 #endif
 
-/* What a function returns: 0 is success, a negative value an error that left the outputs unwritten
-   unless the function's note says otherwise, a positive value a warning about a call that did its
-   work. */
+/* What a function returns: 0 for success; a positive value for a warning: the work is done, but look at the
+   result; a negative one for an error: nothing is done, and unless the function's note says otherwise, no output
+   is written. */
 typedef int32_t KelResult;
 
 enum {
@@ -24,7 +24,7 @@ enum {
 
   kelWarnNothingComputed = 1,   /* the mask selects no pixel, or no output was asked for */
   kelWarnDivByZero = 2,         /* a denominator was zero: the result is infinite or not a number */
-  kelWarnSqrtNegative = 3,      /* a root of a negative value was taken: that result is not a number */
+  kelWarnSqrtNegative = 3,      /* used inside the library only */
   kelWarnSizeOverflow = 12,     /* the exact size exceeds 2^31-1; the value written has wrapped */
   kelWarnOutputFull = 33,       /* there were more results than the output array holds */
   kelWarnKernelAsymmetric = 38, /* the kernel was not symmetric: its first half was mirrored */
@@ -34,11 +34,11 @@ enum {
   kelErrSize = -6,               /* a size or count is below 1, or differs from that of the spec */
   kelErrEmptyRange = -7,         /* an upper bound lies below its lower bound */
   kelErrNullPtr = -8,            /* a required pointer is null */
-  kelErrDivByZero = -10,         /* a vector was to be divided by zero */
+  kelErrDivByZero = -10,         /* used inside the library only */
   kelErrOutOfRange = -11,        /* a point or count lies outside its range */
   kelErrContextMismatch = -13,   /* the record was not filled by its initialiser */
   kelErrMode = -14,              /* a mode or algorithm is not supported */
-  kelErrStep = -16,              /* a step is shorter than a row */
+  kelErrStep = -16,              /* a step is shorter than a row, or is not positive */
   kelErrThreshold = -19,         /* a threshold is negative */
   kelErrMaskSize = -33,          /* a mask size is not accepted */
   kelErrAnchor = -34,            /* an anchor lies outside its kernel */
@@ -46,7 +46,7 @@ enum {
   kelErrDivisorZero = -51,       /* the divisor of a separable filter is zero */
   kelErrChannelOfInterest = -52, /* the channel of interest is not 1, 2 or 3 */
   kelErrChannels = -53,          /* the same (corners, pyramids, reconstruction, speckles) */
-  kelErrMetric = -56,            /* a distance metric is not positive */
+  kelErrMetric = -56,            /* a weight of a distance transform is not positive */
   kelErrDataType = -59,          /* an element type is not accepted */
   kelErrStepMultiple = -108,     /* a step is not a multiple of the element size */
   kelErrBorder = -225,           /* a border word is not accepted */
@@ -69,9 +69,9 @@ enum {
   kelType64f = 19
 };
 
-/* How pixels outside a region are made (one kind), and on which sides they are read from memory
-   instead (any of the flags): kelBorderReplicate | kelBorderInMemTop. No function takes kelBorderWrap or
-   kelBorderMirrorEdge. */
+/* The pixels around a region, which filters need at its edges. One kind says how they are made; flags name the
+   sides where they are read from memory instead: kelBorderReplicate | kelBorderInMemTop. No function takes
+   kelBorderWrap or kelBorderMirrorEdge. */
 typedef int32_t KelBorderKind;
 enum {
   kelBorderReplicate = 1,  /* the nearest edge pixel: a a | a b c | c c */
@@ -91,20 +91,22 @@ enum {
 typedef int32_t KelMaskCode; /* a fixed square mask */
 enum { kelMask3x3 = 33, kelMask5x5 = 55 };
 
-typedef int32_t KelNormKind; /* not the KelGradientNorm below, which has a 2 of its own */
+/* How values are summed up, distances measured and neighbours chosen. Canny edges take a KelGradientNorm, whose
+   numbers mean something else. */
+typedef int32_t KelNormKind;
 enum {
   kelNormInf = 0, /* largest value; chessboard distance, 8 neighbours */
   kelNormL1 = 1,  /* sum of values; city-block distance, 4 neighbours */
   kelNormL2 = 2   /* root of the sum of squares; Euclidean distance */
 };
 
-typedef int32_t KelGradientNorm;
+typedef int32_t KelGradientNorm; /* how long a gradient is, for Canny edges */
 enum {
   kelGradientNormL1 = 2, /* |dx| + |dy| */
   kelGradientNormL2 = 4  /* sqrt(dx*dx + dy*dy) */
 };
 
-typedef int32_t KelDiffFilterType;
+typedef int32_t KelDiffFilterType; /* how derivatives are taken */
 enum { kelDiffFilterSobel = 2, kelDiffFilterScharr = 5, kelDiffFilterCentral = 8 };
 
 typedef struct KelSize {

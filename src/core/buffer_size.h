@@ -1,6 +1,7 @@
 // Answers to the question how much memory a call needs.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <limits>
 
@@ -17,6 +18,14 @@ inline int64_t roundUp(int64_t n, int64_t multiple) { return (n + multiple - 1) 
 template <class Size> KelResult reportSize(ByteCount bytes, Size* pSize) {
   if (bytes > std::numeric_limits<Size>::max()) return kelErrSizeTooLarge;
   *pSize = Size(bytes);
+  return kelOk;
+}
+
+// Answers a query for two sizes; writes neither if one of them does not fit.
+template <class Size> KelResult reportSizes(ByteCount first, ByteCount second, Size* pFirst, Size* pSecond) {
+  if (std::max(first, second) > std::numeric_limits<Size>::max()) return kelErrSizeTooLarge;
+  *pFirst = Size(first);
+  *pSecond = Size(second);
   return kelOk;
 }
 

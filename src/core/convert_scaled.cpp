@@ -11,26 +11,6 @@
 namespace kel {
 namespace {
 
-// Rounding to nearest where it is asked for, and the caller's state again afterwards.
-class ConversionState {
- public:
-  explicit ConversionState(Rounding rounding) : saved_(floatingPointState()) {
-    if (rounding == kelRoundNear && (saved_ & kRoundingField) != 0) {
-      setFloatingPointState(saved_ & ~(kRoundingField | kSubnormalsAreZero));
-    }
-  }
-  ~ConversionState() {
-    // What a NaN or a large value left behind is an expected part of a saturating conversion.
-    const uint32_t changed = floatingPointState() ^ saved_;
-    if (changed & (kRoundingField | kInvalidOperation)) setFloatingPointState(saved_ & ~kSubnormalsAreZero);
-  }
-  ConversionState(const ConversionState&) = delete;
-  ConversionState& operator=(const ConversionState&) = delete;
-
- private:
-  uint32_t saved_;
-};
-
 // Four values to four 32-bit integers that saturate to the right value of the destination. Whatever
 // lies outside the 32-bit range converts to INT32_MIN: right for a negative value, not for a large one.
 template <class Dst> Ints toRange(Floats v, Rounding rounding) {
@@ -89,7 +69,16 @@ void convertWith(Rounding rounding, const Src* src, Dst* dst, int64_t n, int32_t
   // makes a NaN of an infinity.
   const float factor =
       scaleFactor == 0 ? 1.0f : std::max(ScaleFactorPow2_32f(scaleFactor), std::numeric_limits<float>::denorm_min());
-  const ConversionState state(rounding);
+  const FloatingPointScope scope(
+      [=](uint32_t caller) {
+        const bool isOther = rounding == kelRoundNear && (caller & kRoundingField) != 0;
+        return isOther ? caller & ~(kRoundingField | kSubnormalsAreZero) : caller;
+      },
+      [](uint32_t caller, uint32_t now) {
+        // What a NaN or a large value left behind is an expected part of a saturating conversion.
+        const bool isTouched = (now ^ caller) & (kRoundingField | kInvalidOperation);
+        return isTouched ? caller & ~kSubnormalsAreZero : now;
+      });
   if (factor > std::numeric_limits<float>::max()) {
     // Infinitely much of nothing is nothing, not a NaN.
     forBlocks<4>(src, dst, n, [=](const Src* in, Dst* out) {

@@ -9,6 +9,9 @@ namespace kel {
 
 inline constexpr uint32_t kInvalidOperation = 0x0001;  // sticky flag: a NaN appeared or a conversion overflowed
 inline constexpr uint32_t kSubnormalOperand = 0x0002;  // sticky flag: a subnormal number was read
+inline constexpr uint32_t kDivisionByZero = 0x0004;    // sticky flag
+inline constexpr uint32_t kInexactResult = 0x0020;     // sticky flag: a result was rounded
+inline constexpr uint32_t kFlags = 0x003F;             // all of these
 inline constexpr uint32_t kSubnormalsAreZero = 0x0040;
 inline constexpr uint32_t kInvalidMask = 0x0080;    // an invalid operation is no exception
 inline constexpr uint32_t kSubnormalMask = 0x0100;  // reading a subnormal number is none either
@@ -30,5 +33,26 @@ inline void setFloatingPointState(uint32_t state) {
 // Arithmetic with a local variable could still move. After this the compiler takes the variable for one that others
 // know and may change, which ties it to the register's changes like all memory.
 template <class T> void tieToFloatingPointState(T& local) { asm volatile("" : : "r"(&local) : "memory"); }
+
+// Runs a scope in another state. `during` makes it out of the caller's, and `after` makes what the caller finds out of
+// his own and of what the work left. Callers know which flags a function leaves behind, so each has rules of its own.
+template <class After> class FloatingPointScope {
+ public:
+  template <class During>
+  FloatingPointScope(During during, After after) : caller_(floatingPointState()), after_(after) {
+    const uint32_t state = during(caller_);
+    if (state != caller_) setFloatingPointState(state);  // which takes longer than to read it
+  }
+  ~FloatingPointScope() {
+    const uint32_t now = floatingPointState(), state = after_(caller_, now);
+    if (state != now) setFloatingPointState(state);
+  }
+  FloatingPointScope(const FloatingPointScope&) = delete;
+  FloatingPointScope& operator=(const FloatingPointScope&) = delete;
+
+ private:
+  const uint32_t caller_;
+  const After after_;
+};
 
 }  // namespace kel

@@ -22,6 +22,12 @@ inline int32_t truncateToInt(double x) { return _mm_cvttsd_si32(_mm_set_sd(x)); 
 // What an integer must exceed to exceed the threshold. Nothing exceeds NaN, or what is too large.
 inline int32_t integerThreshold(float threshold) { return threshold < 0x1p31f ? truncateToInt(threshold) : INT32_MAX; }
 
+// x / 2^places for 1 or more places, to the nearest integer, ties to even.
+template <class Integer> constexpr Integer roundedShift(Integer x, int places) {
+  const Integer odd = x >> places & 1;
+  return (x + (Integer(1) << (places - 1)) - 1 + odd) >> places;
+}
+
 template <class T> T saturate(int64_t x) {
   return T(std::clamp<int64_t>(x, std::numeric_limits<T>::min(), std::numeric_limits<T>::max()));
 }

@@ -5,37 +5,20 @@
 #include "core/simd.h"
 
 namespace kel {
-namespace {
-
-// With exceptions masked for the time of the call; the flags that a caller may want to see afterwards,
-// subnormal, overflow, underflow and precision, stay as the work left them.
-class RootState {
- public:
-  RootState() : saved_(floatingPointState()) {
-    if ((saved_ & kExceptionMasks) != kExceptionMasks) {
-      setFloatingPointState((saved_ | kExceptionMasks) & ~(kAllFlags & ~kPrecision));
-    }
-  }
-  ~RootState() {
-    const uint32_t now = floatingPointState();
-    if (((now ^ saved_) & ~kPrecision) != 0) setFloatingPointState((saved_ & ~kKept) | (now & kKept));
-  }
-  RootState(const RootState&) = delete;
-  RootState& operator=(const RootState&) = delete;
-
- private:
-  static constexpr uint32_t kAllFlags = 0x3F;
-  static constexpr uint32_t kPrecision = 0x20;
-  static constexpr uint32_t kKept = 0x3A;  // all but invalid operation and division by zero
-  uint32_t saved_;
-};
-
-}  // namespace
-
 float ScalarSqrt_32f(float x) { return _mm_cvtss_f32(_mm_sqrt_ss(_mm_set_ss(x))); }
 
 bool SqrtKernel_32f(const float* src, float* dst, int64_t n) {
-  const RootState state;
+  // Exceptions are masked for the time of the call. The flags that a caller may want to see afterwards stay as the work
+  // left them: all but those of invalid operations and of divisions by zero.
+  const FloatingPointScope scope(
+      [](uint32_t caller) {
+        const bool isMasked = (caller & kExceptionMasks) == kExceptionMasks;
+        return isMasked ? caller : (caller | kExceptionMasks) & ~(kFlags & ~kInexactResult);
+      },
+      [](uint32_t caller, uint32_t now) {
+        constexpr uint32_t kept = kFlags & ~(kInvalidOperation | kDivisionByZero);
+        return (caller & ~kept) | (now & kept);
+      });
   const auto* in = anywhere(src);
   auto* out = anywhere(dst);
   bool negative = false;

@@ -71,10 +71,7 @@ KelResult measure(const Missing& missing, KelSize size, float radius, KelInpaint
   const int64_t area = int64_t(side) * side;
   const int64_t state = box.height * row + roundUp(8 * missing.count, 64) + roundUp(28 * area, 64) + header + 64;
   const int64_t buffer = int64_t(squareBuffer) + crossBuffer + area;
-  if (state > INT32_MAX || buffer > INT32_MAX) return kelErrSizeTooLarge;
-  *pStateSize = int(state);
-  *pBufferSize = int(buffer);
-  return kelOk;
+  return reportSizes(state, buffer, pStateSize, pBufferSize);
 }
 
 void layOut(KelInpaintState& state, int64_t missingCount) {

@@ -61,8 +61,8 @@ KelResult keliMorphologyBorderGetSize_1u_C1R(KelSize roiSize, KelSize maskSize, 
   if (!pSpecSize || !pBufferSize) return kelErrNullPtr;
   if (kel::isEmpty(roiSize) || kel::isEmpty(maskSize)) return kelErrSize;
   const KelSizeL mask = kel::widen(maskSize);
-  return kel::morphology::reportSizes(kel::morphology::bitSpecSize(mask),
-                                      kel::morphology::reportedWorkSize(roiSize.width, mask), pSpecSize, pBufferSize);
+  return kel::reportSizes(kel::morphology::bitSpecSize(mask), kel::morphology::reportedWorkSize(roiSize.width, mask),
+                          pSpecSize, pBufferSize);
 }
 
 KelResult keliMorphologyBorderInit_1u_C1R(KelSize roiSize, const uint8_t* pMask, KelSize maskSize,

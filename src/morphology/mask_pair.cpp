@@ -87,7 +87,7 @@ KelResult initBits(KelSize roiSize, const uint8_t* pMask, KelSize maskSize, KelM
 
 template <class Spec> KelResult setMode(uint32_t mode, Spec* pSpec) {
   if (!pSpec) return kelErrNullPtr;
-  if (mode > 5 || (mode & 2)) return kelErrMode;
+  if (mode & ~uint32_t(kelMorphModeSameMask | kelMorphModeSkipClamp)) return kelErrMode;
   auto pair = load<MaskPair<void>>(pSpec);
   pair.second = mode & kelMorphModeSameMask ? pair.mask : pair.turned;
   pair.keepsNegative = (mode & kelMorphModeSkipClamp) != 0;

@@ -11,19 +11,17 @@
 
 #include "core/blocks.h"
 #include "core/convert_scaled.h"
+#include "core/numbers.h"
 
 namespace kel {
 
 inline constexpr uint32_t kHalfInfinity = 0x7C00;
 
-// Drops 13 bits of a float.
-inline uint32_t roundedToHalf(uint32_t bits) { return (bits + 0x0FFF + (bits >> 13 & 1)) >> 13; }
-
 inline void ConvertVectorKernel_16s16f(const int16_t* src, uint16_t* dst, int32_t n, int32_t rounding) {
   const bool truncate = rounding == kelRoundZero;
   forElements(src, dst, n, [=](int16_t x) {
     const uint32_t bits = std::bit_cast<uint32_t>(std::abs(float(x)));
-    const uint32_t magnitude = (truncate ? bits >> 13 : roundedToHalf(bits)) - (112 << 10);
+    const uint32_t magnitude = (truncate ? bits >> 13 : roundedShift(bits, 13)) - (112 << 10);
     return uint16_t((x == 0 ? 0 : magnitude) | (x < 0 ? 0x8000 : 0));
   });
 }
@@ -42,7 +40,7 @@ inline void ConvertVectorKernel_32f16f(const float* src, uint16_t* dst, int32_t 
     const float magnitude = std::abs(x);
     const float top = truncate && magnitude < INFINITY ? 0x1.fffffep15f : 0x1p16f;
     const uint32_t bits = std::bit_cast<uint32_t>((magnitude > top ? top : magnitude) * 0x1p-112f);
-    const uint32_t half = truncate ? bits >> 13 & 0x7FFF : std::min(roundedToHalf(bits), 0x7FFFu);
+    const uint32_t half = truncate ? bits >> 13 & 0x7FFF : std::min(roundedShift(bits, 13), 0x7FFFu);
     return uint16_t(half | (std::bit_cast<uint32_t>(x) >> 16 & 0x8000));
   });
 }

@@ -33,8 +33,7 @@ inline KelResult MulC_16s_C1RSfs(const int16_t* src, int32_t srcStep, int16_t va
   // of a product, and a smaller one than -15 nothing but its sign.
   const int shift = 16 + std::clamp(scaleFactor, -15, 31);
   return multiplyRegion<int16_t>({src, srcStep}, {dst, dstStep}, size, [=](int16_t x) {
-    const int64_t product = int64_t(x) * value * 65536, odd = product >> shift & 1;
-    return saturate<int16_t>((product + (int64_t(1) << (shift - 1)) - 1 + odd) >> shift);
+    return saturate<int16_t>(roundedShift(int64_t(x) * value * 65536, shift));
   });
 }
 

@@ -52,13 +52,15 @@ inline void MagnitudeKernel_16sc16s_Sfs(const Complex<int16_t>* src, int16_t* ds
 // Says whether an element was negative. That leaves no trace in the caller's floating-point state, except that
 // subnormals count as what they are afterwards.
 inline int32_t SqrtKernel_64f(const double* src, double* dst, int32_t n) {
-  const uint32_t before = floatingPointState();
+  const FloatingPointScope scope([](uint32_t caller) { return caller; },
+                                 [](uint32_t caller, uint32_t now) {
+                                   const bool isNew = now & ~caller & kInvalidOperation;
+                                   return isNew ? now & ~(kInvalidOperation | kSubnormalsAreZero) : now;
+                                 });
   const auto* in = anywhere(src);
   int32_t negative = 0;
   for (int32_t i = 0; i < n; ++i) negative |= in[i] < 0;
   forElements(src, dst, n, [](double x) { return std::sqrt(x); });
-  const uint32_t after = floatingPointState();
-  if (after & ~before & kInvalidOperation) setFloatingPointState(after & ~(kInvalidOperation | kSubnormalsAreZero));
   return negative;
 }
 

@@ -23,7 +23,7 @@ KelResult subtractScaled(Rows<const T> src1, Rows<const T> src2, Rows<T> dst, Ke
   // Beyond these factors no result changes any more.
   const int up = -std::clamp(scaleFactor, -16, 0), down = std::clamp(scaleFactor, 1, 17);
   if (scaleFactor > 0)
-    subtract([=](int32_t d) { return (d + (1 << (down - 1)) - 1 + (d >> down & 1)) >> down; });
+    subtract([=](int32_t d) { return roundedShift(d, down); });
   else
     subtract([=](int32_t d) { return int64_t(d) << up; });
   return kelOk;

@@ -16,13 +16,8 @@ KelResult recordSize(Bytes* recordBytes, Bytes* workBytes, int maxLevel, Size si
   if (!recordBytes || !workBytes) return kelErrNullPtr;
   if (isEmpty(size)) return kelErrSize;
   if (maxLevel < 1 || !isPyramidRate(rate)) return kelErrBadArg;
-  Bytes work = 0;
-  const ByteCount record = 52 * ByteCount(countLevels(widen(size), rate, maxLevel)) + 152;
-  if (const KelResult failed = reportSize(ByteCount(sizeof(Size)) * std::max(size.width, size.height), &work))
-    return failed;
-  if (const KelResult failed = reportSize(record, recordBytes)) return failed;
-  *workBytes = work;
-  return kelOk;
+  return reportSizes(52 * ByteCount(countLevels(widen(size), rate, maxLevel)) + 152,
+                     ByteCount(sizeof(Size)) * std::max(size.width, size.height), recordBytes, workBytes);
 }
 
 template <class Pyramid, class Size>

@@ -120,13 +120,12 @@ KelResult undistort(Rows<const T> src, Rows<T> dst, KelSize size, float fx, floa
   // Part of the promised bits: the lens is rounded as the caller rounds, and everything from here on toward zero.
   tieToFloatingPointState(lens);
   tieToFloatingPointState(size);
-  const uint32_t state = floatingPointState();
-  setFloatingPointState(state | kRoundingField);
+  const FloatingPointScope scope([](uint32_t caller) { return caller | kRoundingField; },
+                                 [](uint32_t caller, uint32_t) { return caller; });
   if (buffer)
     straighten<T, Channels, buffered>(src, dst, size, lens);
   else
     straighten<T, Channels, Grouping::factorFirst>(src, dst, size, lens);
-  setFloatingPointState(state);
   return kelOk;
 }
 

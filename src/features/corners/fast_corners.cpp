@@ -16,8 +16,6 @@
 namespace kel::features {
 namespace {
 
-constexpr uint8_t kBrightArc = 0x40, kDarkArc = 0x80;
-
 // The pixels on a circle, and how many of them make an arc.
 struct AnyShape {
   int length, arc;
@@ -74,7 +72,7 @@ template <class Shape>
 
   const auto write = [=](Bytes brighter, Bytes darker) {
     store(scores, (brighter & exceeds(brighter)) | (darker & exceeds(darker)));
-    store(types, (exceeds(brighter) & kBrightArc) | (exceeds(darker) & kDarkArc));
+    store(types, (exceeds(brighter) & uint8_t(kelFastNBrightGround)) | (exceeds(darker) & uint8_t(kelFastNDarkGround)));
   };
 
   // Every arc has a pixel of any two that lie opposite each other. Two such pairs rule out most centres, all pairs
@@ -242,7 +240,7 @@ int32_t findCorners(const Request& r, const FastSpec& spec, const Area& region, 
       if (suppress && (beats(above) || beats(here) || beats(below))) return;
       uint8_t& corner = r.corners[toY][toX + x];
       corner = types(y)[x];
-      if (oriented) corner |= directions(r.source[y] + tested.left + x, detector.offsets()) & 63;
+      if (oriented) corner |= directions(r.source[y] + tested.left + x, detector.offsets()) & kelFastNBin;
       if (spec.options & kelFastNScore) r.scores[toY][toX + x] = here[x];
       ++count;
     });

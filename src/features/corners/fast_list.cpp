@@ -22,10 +22,10 @@ KelResult keliFastN2DToVec_8u(const uint8_t* pSrcCorner, int srcCornerStep, cons
   for (int32_t y = 0; y < roiSize.height; ++y) {
     kel::forNonzero(corners[y], roiSize.width, [&](int64_t x) {
       if (count++ >= maxLen) return;
-      const int corner = corners[y][x], bin = corner & 63;
+      const int corner = corners[y][x], bin = corner & kelFastNBin;
       *pDst++ = {int32_t(x),
                  y,
-                 corner >> 7,
+                 corner & kelFastNDarkGround ? 1 : 0,
                  oriented ? bin : -1,
                  oriented ? float(bin) * degrees : -1,
                  scored ? float(scores[y][x]) : -1};

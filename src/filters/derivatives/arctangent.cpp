@@ -9,29 +9,6 @@
 namespace kel::filters {
 namespace {
 
-// Rounding to nearest, subnormals kept and nothing trapped, whatever the caller runs with. Exceptions of
-// the work are not reported: their flags are as they were, or clear.
-class AngleState {
- public:
-  AngleState() : saved_(floatingPointState()), changed_((saved_ & kControl) != kExceptionMasks) {
-    if (changed_) setFloatingPointState((saved_ & kFlags) | kExceptionMasks);
-  }
-  ~AngleState() {
-    const uint32_t now = floatingPointState();
-    if (changed_)
-      setFloatingPointState(saved_);
-    else if (now & kFlags & ~kPrecision)
-      setFloatingPointState(now & ~(kFlags & ~kPrecision));
-  }
-  AngleState(const AngleState&) = delete;
-  AngleState& operator=(const AngleState&) = delete;
-
- private:
-  static constexpr uint32_t kFlags = 0x003F, kPrecision = 0x0020, kControl = 0xFFC0;
-  uint32_t saved_;
-  bool changed_;
-};
-
 // Any pair of values, with the C library's arctangent.
 float angle(float y, float x) {
   if (y != y) return y + y;  // the same NaN, quiet
@@ -76,7 +53,12 @@ KelResult Atan2_32f(const float* y, const float* x, float* dst, int32_t n) {
   if (n < 1) return kelErrSize;
   if (!y || !x || !dst) return kelErrNullPtr;
 
-  const AngleState state;
+  // Rounding to nearest, subnormals kept and nothing trapped, whatever the caller runs with. Exceptions of the work are
+  // not reported: their flags are as they were, or clear.
+  const auto isDefault = [](uint32_t state) { return (state & ~kFlags) == kExceptionMasks; };
+  const FloatingPointScope scope(
+      [=](uint32_t caller) { return isDefault(caller) ? caller : (caller & kFlags) | kExceptionMasks; },
+      [=](uint32_t caller, uint32_t now) { return isDefault(caller) ? now & ~(kFlags & ~kInexactResult) : caller; });
   int64_t left = n;
   for (; left >= 4; left -= 4, y += 4, x += 4, dst += 4) store(dst, angles(load<Floats>(y), load<Floats>(x)));
   if (left > 0) {

@@ -204,9 +204,12 @@ template <int Channels, class Src, class Dst>
   // saturate, though the processor calls it invalid to convert them.
   constexpr uint32_t subnormal = kSubnormalMask | kSubnormalOperand;
   constexpr uint32_t invalid = std::is_same_v<typename Filter::Tap, int16_t> ? kInvalidMask | kInvalidOperation : 0;
-  constexpr uint32_t masks = (subnormal | invalid) & kExceptionMasks;
-  const uint32_t state = floatingPointState();
-  if ((state & masks) != masks) setFloatingPointState(state | masks);
+  const FloatingPointScope scope([](uint32_t caller) { return caller | ((subnormal | invalid) & kExceptionMasks); },
+                                 [](uint32_t caller, uint32_t now) {
+                                   const uint32_t changed = now ^ caller;
+                                   if (changed & subnormal) return caller;
+                                   return changed & invalid ? caller ^ (changed & ~invalid) : now;
+                                 });
   const Rows<uint8_t> bytes(reinterpret_cast<uint8_t*>(dst.first()), dst.step());
   Filter{.src = src,
          .dst = bytes,
@@ -220,11 +223,6 @@ template <int Channels, class Src, class Dst>
          .kernelHeight = spec.kernelHeight,
          .divisor = spec.divisor}
       .run(buffer);
-  const uint32_t changed = floatingPointState() ^ state;
-  if (changed & subnormal)
-    setFloatingPointState(state);
-  else if (changed & invalid)
-    setFloatingPointState(state ^ (changed & ~invalid));
   return kelOk;
 }
 

@@ -198,14 +198,14 @@ KelResult layerDown(const T* src, int64_t srcStep, Size srcSize, T* dst, int64_t
 
   // The result may overwrite the source, but not before all of it is read.
   const int64_t width = size.width * Channels;
-  const void *srcEnd = images.source[images.sourceSize.height], *dstEnd = target[size.height];
-  const bool apart = srcEnd <= dst || dstEnd <= src;
-  if (!apart) images.target = {memory.take<T>(size.height * width), width * int64_t(sizeof(T))};
+  const bool shared = overlap(images.source, {images.sourceSize.width * Channels, images.sourceSize.height}, target,
+                              {width, size.height});
+  if (shared) images.target = {memory.take<T>(size.height * width), width * int64_t(sizeof(T))};
   if (double(record.rate) >= 1.99998 && double(record.rate) <= 2.00002)
     reduce<2, Wide, Channels>(images, record, taps, memory);
   else
     reduce<1, Wide, Channels>(images, record, taps, memory);
-  if (!apart) copyRows(images.target, target, width, size.height);
+  if (shared) copyRows(images.target, target, width, size.height);
   return kelOk;
 }
 

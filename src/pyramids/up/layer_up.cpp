@@ -58,8 +58,8 @@ KelResult layerUp(const T* src, int64_t srcStep, Size srcSize, T* dst, int64_t d
   const Tap<T>* const taps = takeKernel<T>(memory, record.kernelSize);
 
   // The result may overwrite the source: then that is needed as it was.
-  if (source[from.height] > target[0] && target[to.height] > source[0]) {
-    const int64_t width = from.width * Channels;
+  const int64_t width = from.width * Channels;
+  if (overlap(source, {width, from.height}, target, {to.width * Channels, to.height})) {
     const Rows<T> copy(memory.take<T>(width * from.height), width * int64_t(sizeof(T)));
     copyRows(source, copy, width, from.height);
     source = copy;

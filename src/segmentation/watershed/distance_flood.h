@@ -106,7 +106,7 @@ template <class Cost, int Unit> class FineSteps {
   uint16_t slanting_[Unit];
 };
 
-// Calls flood(steps) with the steps of a norm; 3 stands for fine ones. A single column has no corners to speak of.
+// Calls flood(steps) with the steps of a norm. A single column has no corners to speak of.
 template <class Cost, int Unit, class Flood> void floodInSteps(KelSize size, KelNormKind norm, int extra, Flood flood) {
   if (size.width == 1 || norm == kelNormL1) return flood(Steps<Cost, false>{0, 0});
   if (norm == kelNormInf) return flood(Steps<Cost, true>{0, 0});

@@ -34,7 +34,7 @@ KelResult segmentWatershed(Rows<const T> source, Rows<Label> markers, KelSize si
       return kelOk;
     }
   }
-  if (!(flags & kelSegmentDistance) || norm < 0 || norm > 3) return kelErrBadArg;
+  if (!(flags & kelSegmentDistance) || norm < kelNormInf || norm > kelNormFineL2) return kelErrBadArg;
   floodByDistance(source, markers, size, norm, flags, buffer);
   return kelOk;
 }
