@@ -1,5 +1,6 @@
 // Scores the window that begins at each candidate pixel and drops the pixels whose score is too low.
 #include "analysis/haar_classifier.h"
+#include "core/check.h"
 #include "core/simd.h"
 
 namespace kel::analysis {
@@ -172,13 +173,8 @@ template <class W> bool placeCorners(const KelHaarClassifier& state, int64_t ele
 template <class Element, class W>
 KelResult check(Rows<const Element> src, Rows<const Element> tilted, Rows<const W> norms, Rows<uint8_t> masks,
                 KelSize size, const int* positive, int scaleFactor, const KelHaarClassifier* state) {
-  if (!src || !tilted || !norms || !masks || !positive || !state) return kelErrNullPtr;
-  if (isEmpty(size)) return kelErrSize;
-  if (src.isShorterThan(size.width) || tilted.isShorterThan(size.width) || norms.isShorterThan(size.width) ||
-      masks.isShorterThan(size.width)) {
-    return kelErrStep;
-  }
-  if (src.splitsElements() || tilted.splitsElements() || norms.splitsElements()) return kelErrStepMultiple;
+  if (!positive || !state) return kelErrNullPtr;
+  if (const KelResult failed = checkImages(size.width, size.height, src, tilted, norms, masks)) return failed;
   if (scaleFactor > 0) return kelErrBadArg;
   return kelOk;
 }

@@ -1,6 +1,7 @@
 // Integral images: tables of sums over everything above and to the left, straight or at 45 degrees.
 #include <cmath>
 
+#include "core/check.h"
 #include "core/memory.h"
 #include "core/simd.h"
 #include "kelcv/analysis.h"
@@ -150,12 +151,7 @@ struct Tilted {
 
 template <class Src, class... Tables>
 KelResult check(KelSize size, int margin, Rows<const Src> src, const Tables&... tables) {
-  if (!src || (!tables.rows || ...)) return kelErrNullPtr;
-  if (isEmpty(size)) return kelErrSize;
-  const int64_t columns = int64_t(size.width) + margin;
-  if (src.isShorterThan(size.width) || (tables.rows.isShorterThan(columns) || ...)) return kelErrStep;
-  if (src.splitsElements() || (tables.rows.splitsElements() || ...)) return kelErrStepMultiple;
-  return kelOk;
+  return checkImages(size, Sized{src, size.width}, Sized{tables.rows, int64_t(size.width) + margin}...);
 }
 
 template <class Kind, class Sum> KelResult integral(Rows<const uint8_t> src, Table<Sum> sums, KelSize size) {

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "core/blocks.h"
+#include "core/check.h"
 #include "core/convert_scaled.h"
 #include "core/rows.h"
 #include "core/simd.h"
@@ -104,11 +105,9 @@ float tiltedVariance(const Corners<int32_t>& sums, const Corners<int32_t>& squar
 template <class Sum, class Square, class Out, class Variance, class Root>
 KelResult windowDeviations(Rows<const Sum> sums, Rows<const Square> squares, Rows<Out> dst, KelSize size, KelRect rect,
                            const Window& window, Variance variance, Root root) {
-  if (!sums || !dst || !squares) return kelErrNullPtr;
-  if (isEmpty(size)) return kelErrSize;
   const int64_t columns = window.columns + size.width;
-  if (sums.isShorterThan(columns) || dst.isShorterThan(size.width) || squares.isShorterThan(columns)) return kelErrStep;
-  if (sums.splitsElements() || dst.splitsElements() || squares.splitsElements()) return kelErrStepMultiple;
+  if (const KelResult failed = checkImages(size, Sized{sums, columns}, Sized{dst, size.width}, Sized{squares, columns}))
+    return failed;
   if (rect.x < 0 || rect.y < 0 || rect.width < 1 || rect.height < 1) return kelErrSize;
 
   for (int y = 0; y < size.height; ++y) {

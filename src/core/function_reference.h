@@ -1,8 +1,8 @@
+// A function as an argument, whatever its type: what takes one is compiled once, not for each function.
 #pragma once
 
 namespace kel {
 
-// Refers to a function of any type, so that the walk is compiled once and not for each filter.
 template <class Signature> class FunctionReference;
 template <class Result, class... Arguments> class FunctionReference<Result(Arguments...)> {
  public:

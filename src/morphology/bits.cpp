@@ -265,7 +265,7 @@ KelResult checkBits(BitRows<const uint8_t> source, BitRows<uint8_t> destination,
 template <Op op>
 KelResult morph(BitRows<const uint8_t> source, BitRows<uint8_t> destination, KelSize roiSize, KelBorderKind border,
                 uint8_t value, const KelMorphBitSpec* spec, uint8_t* buffer) {
-  const KelSizeL size = kel::widen(roiSize);
+  const KelSizeL size = widen(roiSize);
   if (const KelResult failed = checkBits(source, destination, size, border, spec, buffer)) return failed;
   if (source.rows.first() == destination.rows.first()) return kelErrInPlace;
   morphBits<op>(source, destination, size, border, value != 0, load<BitMask>(spec), buffer);

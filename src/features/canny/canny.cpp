@@ -45,7 +45,7 @@ ByteCount bufferSize(KelSizeL size) {
 template <class D>
 KelResult canny(Rows<const D> dx, Rows<const D> dy, Rows<uint8_t> out, KelSize roiSize, float low, float high,
                 uint8_t* buffer) {
-  const KelSizeL size = kel::widen(roiSize);
+  const KelSizeL size = widen(roiSize);
   if (!buffer) return kelErrNullPtr;
   if (const KelResult failed = checkImages(size.width, size.height, dx, dy, out)) return failed;
   if (low < 0 || low > high) return kelErrBadArg;

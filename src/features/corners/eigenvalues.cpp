@@ -9,6 +9,7 @@
 
 #include "core/border.h"
 #include "core/buffer_size.h"
+#include "core/check.h"
 #include "core/rows.h"
 #include "core/scratch.h"
 #include "core/simd.h"
@@ -39,10 +40,10 @@ float scaleOf(int aperture, KelEigenKernelType kernel) {
 }
 
 template <class T> KelResult check(const Request<T>& r, int64_t valuesOfPixel) {
-  if (!r.source || !r.out || !r.buffer) return kelErrNullPtr;
-  if (isEmpty(r.size)) return kelErrSize;
-  if (r.source.isShorterThan(r.size.width) || r.out.isShorterThan(valuesOfPixel * r.size.width)) return kelErrStep;
-  if (r.source.splitsElements() || r.out.splitsElements()) return kelErrStepMultiple;
+  if (!r.buffer) return kelErrNullPtr;
+  const int64_t width = r.size.width;
+  if (const KelResult failed = checkImages(r.size, Sized{r.source, width}, Sized{r.out, valuesOfPixel * width}))
+    return failed;
   if (r.kernel < kelEigenKernelSobel || r.kernel > kelEigenKernelSobelNegX) return kelErrBadArg;
   if (r.aperture != 3 && (r.aperture != 5 || r.kernel == kelEigenKernelScharr)) return kelErrSize;
   if (r.window != 3 && r.window != 5) return kelErrSize;

@@ -1,4 +1,4 @@
-// The same means for Sobel 3x3 derivatives of bytes and a window of 3x3 pixels.
+// The means of the derivatives' products, for Sobel 3x3 derivatives of bytes and a window of 3x3 pixels.
 //
 // All sums are integers that a float holds. They may be made in any order: without blocks it takes half the time.
 #pragma once

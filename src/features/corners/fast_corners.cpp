@@ -5,10 +5,12 @@
 // the brightest pixel of the darkest one.
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 #include "core/buffer_size.h"
-#include "core/memory.h"
 #include "core/nonzero.h"
+#include "core/rows.h"
+#include "core/simd.h"
 #include "features/corners/fast_spec.h"
 
 namespace kel::features {

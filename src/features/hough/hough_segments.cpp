@@ -1,6 +1,5 @@
 // Line segments, after Hough, by chance: points vote one by one, and as soon as a line has enough votes, it is
 // followed from the last of them. The points of a segment take no further part.
-#include "core/numbers.h"
 #include "core/scratch.h"
 #include "features/hough/hough_grid.h"
 #include "kelcv/features.h"

@@ -1,6 +1,4 @@
 // One-dimensional Sobel kernels: the coefficients of (z + 1)^smoothing * (z - 1)^order.
-#include <type_traits>
-
 #include "core/rows.h"
 #include "kelcv/filters.h"
 

@@ -6,6 +6,7 @@
 #include "core/buffer_size.h"
 #include "core/element_types.h"
 #include "core/rows.h"
+#include "core/scratch.h"
 #include "core/simd.h"
 #include "filters/pipeline/pipeline_sizes.h"
 #include "kelcv/filters.h"

@@ -4,7 +4,6 @@
 #include <cstdint>
 
 #include "core/buffer_size.h"
-#include "core/scratch.h"
 #include "kelcv/types.h"
 
 // Its kernel follows at the next multiple of 64 bytes: the weights of both halves, from the outermost to the centre.

@@ -298,7 +298,7 @@ KelResult keliFilterColumnPipeline_Low_16s_C3R(const int16_t* const* ppSrc, int1
                                                                         kernelSize, divisor, pBuffer);
 }
 
-// kel::filters::Sums stay in registers, so the filters leave pBuffer alone. Its sizes are fixed all the same: callers
+// Sums stay in registers, so the filters leave pBuffer alone. Its sizes are fixed all the same: callers
 // allocate by them. They have room for a vector of each tap or for a few rows.
 
 KelResult keliFilterColumnPipelineGetBufferSize_16s8s_C1R(KelSize roiSize, int kernelSize, int* pBufferSize) {

@@ -8,7 +8,6 @@
 
 #include "core/buffer_size.h"
 #include "core/rows.h"
-#include "core/scratch.h"
 
 namespace kel::filters {
 

@@ -99,9 +99,9 @@ template <int Channels> struct GradientFlood {
 template <int Channels>
 KelResult segmentGradient(Rows<const uint8_t> source, Rows<uint8_t> markers, KelSize size, KelNormKind norm,
                           KelSegmentFlags flags, void* buffer) {
-  if (!source || !buffer) return kelErrNullPtr;
-  if (const KelResult failed = checkImages(size.width, size.height, markers)) return failed;
-  if (source.isShorterThan(int64_t(size.width) * Channels)) return kelErrStep;
+  if (!buffer) return kelErrNullPtr;
+  const int64_t values = int64_t(size.width) * Channels;
+  if (const KelResult failed = checkImages(size, Sized{markers, size.width}, Sized{source, values})) return failed;
   if (norm != kelNormInf && norm != kelNormL1) return kelErrBadArg;
   if (size.width < 3 || size.height < 3) return kelOk;
 
