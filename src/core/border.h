@@ -8,13 +8,16 @@
 
 namespace kel {
 
+// The kind in a border word, without the sides that lie in memory.
+inline int kindOf(KelBorderKind word) { return word & 15; }
+
 // A border word taken apart.
 struct Border {
   int kind;                       // one of kelBorderReplicate .. kelBorderConst, or 0 with all sides in memory
   bool top, bottom, left, right;  // the pixels beyond this side are read from memory
 
   explicit Border(KelBorderKind word)
-      : kind(word & 15),
+      : kind(kindOf(word)),
         top(word & kelBorderInMemTop),
         bottom(word & kelBorderInMemBottom),
         left(word & kelBorderInMemLeft),
@@ -24,14 +27,14 @@ struct Border {
 // The words that filters accept: all sides in memory and no kind, or replicate, mirror or constant
 // with any sides in memory.
 inline bool isFilterBorder(KelBorderKind word) {
-  const int kind = word & 15;
+  const int kind = kindOf(word);
   return uint32_t(word) <= 255 &&
          (word == kelBorderInMem || kind == kelBorderReplicate || kind == kelBorderMirror || kind == kelBorderConst);
 }
 
 // Morphology accepts kelBorderDefault too, and four more bits that repeat the side flags.
 inline bool isMorphologyBorder(KelBorderKind word) {
-  const int kind = word & 15;
+  const int kind = kindOf(word);
   return uint32_t(word) <= 4095 && (word == kelBorderInMem || kind == kelBorderReplicate || kind == kelBorderMirror ||
                                     kind == kelBorderDefault || kind == kelBorderConst);
 }

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "core/border/extend.h"
+#include "core/extend.h"
 
 namespace kel::filters {
 

@@ -258,7 +258,7 @@ KelResult checkBits(BitRows<const uint8_t> source, BitRows<uint8_t> destination,
   if (size.width > INT32_MAX || size.height > INT32_MAX) return kelErrSizeTooLarge;
   const int64_t bytes = (size.width + 7) / 8;
   if (source.rows.isShorterThan(bytes) || destination.rows.isShorterThan(bytes)) return kelErrStep;
-  if (!isMorphologyBorder(border) || (border & 15) == kelBorderMirror) return kelErrBorder;
+  if (!isMorphologyBorder(border) || kindOf(border) == kelBorderMirror) return kelErrBorder;
   return kelOk;
 }
 
@@ -277,7 +277,7 @@ KelResult morph(BitRows<const uint8_t> source, BitRows<uint8_t> destination, Kel
                 const uint8_t* value, const KelMorphSpecL* spec, uint8_t* buffer) {
   if (const KelResult failed = checkBits(source, destination, size, border, spec, buffer)) return failed;
   const bool inPlace = source.rows.first() == destination.rows.first();
-  const bool needsValue = (border & 15) == kelBorderConst;
+  const bool needsValue = kindOf(border) == kelBorderConst;
   if (inPlace && (op == Op::Dilate || value || !needsValue)) return kelErrInPlace;
   if (needsValue && !value) return kelErrNullPtr;
   morphBits<op>(source, destination, size, border, needsValue && *value, load<BitMask>(load<KelMorphSpecL>(spec).bits),

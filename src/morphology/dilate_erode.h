@@ -19,7 +19,7 @@ KelResult checkPixels(Rows<const T> source, Rows<T> destination, Size size, cons
   if (std::max<int64_t>(size.width, size.height) > INT32_MAX) return kelErrSizeTooLarge;
   return checkSteps(int64_t(size.width) * Channels, source, destination);
 }
-inline bool lacksValue(KelBorderKind border, const void* value) { return (border & 15) == kelBorderConst && !value; }
+inline bool lacksValue(KelBorderKind border, const void* value) { return kindOf(border) == kelBorderConst && !value; }
 
 // Three operations refuse to write over their source even where the mask would leave it as it is.
 template <class T, Op op> bool refusesInPlace(Rows<const T> source, Rows<T> destination, const MorphMask& mask) {

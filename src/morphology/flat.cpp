@@ -2,8 +2,8 @@
 
 #include <bit>
 
-#include "core/border/extend.h"
 #include "core/buffer_size.h"
+#include "core/extend.h"
 #include "core/scratch.h"
 #include "morphology/extremum.h"
 #include "morphology/square3.h"
@@ -321,8 +321,8 @@ void MorphologyBorderEngine(Rows<const T> source, Rows<T> destination, KelSizeL 
                             const T* value, const MorphMask& mask, void* buffer) {
   T pixel[Channels];  // of its own, since the caller's may lie in the destination
   std::fill_n(pixel, Channels, kNeutral<T, op>);
-  if ((border & 15) == kelBorderConst) std::memcpy(pixel, value, sizeof pixel);
-  if ((border & 15) == kelBorderDefault) border = (border & kelBorderInMem) | kelBorderConst;
+  if (kindOf(border) == kelBorderConst) std::memcpy(pixel, value, sizeof pixel);
+  if (kindOf(border) == kelBorderDefault) border = (border & kelBorderInMem) | kelBorderConst;
   Filter<T, Channels, op>(source, destination, size, Border(border), pixel, mask, buffer).run();
 }
 

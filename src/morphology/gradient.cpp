@@ -69,13 +69,13 @@ KelResult gradientOfBits(BitRows<const uint8_t> source, BitRows<uint8_t> destina
   if (isLarge && (size.height >= INT32_MAX || size.width >= INT32_MAX)) return kelErrSizeTooLarge;
   if (!source.rows || !destination.rows || !spec || !buffer) return kelErrNullPtr;
   if (source.offset < 0 || destination.offset < 0) return kelErrSize;
-  const bool needsValue = (border & 15) == kelBorderConst;
+  const bool needsValue = kindOf(border) == kelBorderConst;
   if (needsValue && !value) return kelErrNullPtr;
   if (isEmpty(size)) return kelErrSize;
   const int64_t bytes = (int64_t(size.width) + 7) / 8;
   if (const KelResult failed = checkSteps(bytes, source.rows, destination.rows)) return failed;
   if (!(isLarge ? isMorphologyBorder(border) : isFilterBorder(border))) return kelErrBorder;
-  if ((border & 15) == kelBorderMirror) return kelErrBorder;
+  if (kindOf(border) == kelBorderMirror) return kelErrBorder;
   if (source.rows.first() == destination.rows.first()) return kelErrInPlace;
 
   BitMask dilated, eroded;

@@ -32,14 +32,14 @@ struct Steps {
 
 // Sides in memory are only looked at by the first step; the second one makes all sides.
 inline Steps separateSteps(KelSize region, KelBorderKind border) {
-  return {border, border == kelBorderInMem ? +kelBorderDefault : border & 15, widen(region)};
+  return {border, border == kelBorderInMem ? +kelBorderDefault : kindOf(border), widen(region)};
 }
 
 // For 64-bit sizes, an image with sides in memory is opened as a part of a larger one: the first step also makes the
 // pixels there that the second mask reaches.
 inline Steps connectedSteps(KelSizeL region, KelBorderKind word, KelSizeL reachBefore, KelSizeL reachAfter) {
-  const bool hasKind = isMorphologyBorder(word & 15);
-  const KelBorderKind second = (hasKind ? word & 15 : kelBorderDefault) | (word & kelBorderInMem);
+  const bool hasKind = isMorphologyBorder(kindOf(word));
+  const KelBorderKind second = (hasKind ? kindOf(word) : kelBorderDefault) | (word & kelBorderInMem);
   const Border border(word);
   const int64_t left = border.left ? reachBefore.width : 0, top = border.top ? reachBefore.height : 0;
   const KelSizeL size{left + region.width + (border.right ? reachAfter.width : 0),
@@ -112,7 +112,7 @@ KelResult openOrCloseBits(BitRows<const uint8_t> source, BitRows<uint8_t> destin
   if ((op == Op::Erode && !hasOffsets) || isEmpty(size)) return kelErrSize;
   if (const KelResult failed = checkSteps((int64_t(size.width) + 7) / 8, source.rows, destination.rows)) return failed;
   if (!hasOffsets) return kelErrSize;
-  if (!isMorphologyBorder(border) || (border & 15) == kelBorderMirror) return kelErrBorder;
+  if (!isMorphologyBorder(border) || kindOf(border) == kelBorderMirror) return kelErrBorder;
   if (keepsSource && source.rows.first() == destination.rows.first()) return kelErrInPlace;
   const auto masks = load<MaskPair<KelMorphBitSpec>>(spec);
   runSteps<op>(source, destination, widen(size), separateSteps(size, border), *value != 0, load<BitMask>(masks.mask),
@@ -139,11 +139,11 @@ KelResult openOrCloseBits(BitRows<const uint8_t> source, BitRows<uint8_t> destin
   Steps steps = connectedSteps(size, border, {x, y}, {second.size.width - 1 - x, second.size.height - 1 - y});
   if (std::max(steps.size.width, steps.size.height) > INT32_MAX) return kelErrSizeTooLarge;
   if (source.rows.isShorterThan((steps.size.width + 7) / 8)) return kelErrStep;
-  if ((steps.second & 15) == kelBorderMirror) return kelErrBorder;
+  if (kindOf(steps.second) == kelBorderMirror) return kelErrBorder;
   if (keepsSource && source.rows.first() == destination.rows.first()) return kelErrInPlace;
   if (destination.offset < 0) return kelErrSize;
   steps.first = foldSideFlags(steps.first);
-  const bool isSet = (border & 15) == kelBorderConst && *value;
+  const bool isSet = kindOf(border) == kelBorderConst && *value;
   runSteps<op>(source, destination, size, steps, isSet, mask, second, buffer);
   return kelOk;
 }

@@ -1,6 +1,6 @@
 #include "primitives/copy_border.h"
 
-#include "core/border/extend.h"
+#include "core/extend.h"
 
 namespace kel {
 namespace {

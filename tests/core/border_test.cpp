@@ -1,6 +1,6 @@
 #include "core/border.h"
 
-#include "core/border/extend.h"
+#include "core/extend.h"
 #include "support/border.h"
 
 namespace kel {

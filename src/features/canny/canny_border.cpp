@@ -96,7 +96,7 @@ KelResult cannyBorder(const Request& r, KelDiffFilterType filter, KelMaskCode ma
   if (filter != kelDiffFilterSobel && filter != kelDiffFilterScharr) return kelErrBadArg;
   if (norm != kelGradientNormL1 && norm != kelGradientNormL2) return kelErrBadArg;
   if (r.low < 0 || r.low > r.high) return kelErrBadArg;
-  if (!isFilterBorder(r.border) || (r.border & 15) == kelBorderMirror) return kelErrBorder;
+  if (!isFilterBorder(r.border) || kindOf(r.border) == kelBorderMirror) return kelErrBorder;
   if (bufferSize(r.size, mask) > INT32_MAX) return kelErrSizeTooLarge;
 
   // Only small images are particular about the step.

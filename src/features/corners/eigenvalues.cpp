@@ -88,7 +88,7 @@ template <class T> Matrices averageProducts(const Request<T>& r) {
   }
 
   // Each plane of means takes the place of what is no longer needed: first the derivatives, then the products before.
-  const KelBorderKind border = r.border == kelBorderInMem ? kelBorderMirror : r.border & 15;
+  const KelBorderKind border = r.border == kelBorderInMem ? kelBorderMirror : kindOf(r.border);
   const auto average = [&](const float* from, float* to) {
     keliFilterLowpassBorder_32f_C1R(from, int(pitch * 4), to, int(pitch * 4), r.size, maskOf(r.window), border,
                                     r.borderValue, rest);

@@ -6,8 +6,8 @@
 #include <cstring>
 #include <initializer_list>
 
-#include "core/border/extend.h"
 #include "core/buffer_size.h"
+#include "core/extend.h"
 #include "core/scratch.h"
 #include "features/corners/gradient_request.h"
 #include "filters/derivatives/derivative_rows.h"

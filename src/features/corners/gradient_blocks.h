@@ -3,8 +3,8 @@
 
 #include <algorithm>
 
-#include "core/border/extend.h"
 #include "core/buffer_size.h"
+#include "core/extend.h"
 #include "core/scratch.h"
 #include "features/corners/gradient_request.h"
 #include "filters/box/box_mean.h"
@@ -109,7 +109,7 @@ template <class T> class GradientBlock {
       const KelSizeL extended{size.width + window_.size - 1, size.height + window_.size - 1};
       const Rows<uint8_t> copy(rest_, extended.width * 4);
       const Rows<const uint8_t> values(reinterpret_cast<const uint8_t*>(row(plane, 0)), step);
-      extendImage<4>({values, size_.width, size_.height, Border(border_ & 15), &zero}, left_ - window_.before,
+      extendImage<4>({values, size_.width, size_.height, Border(kindOf(border_)), &zero}, left_ - window_.before,
                      above_ - window_.before, extended, copy);
       from = Rows(reinterpret_cast<const float*>(rest_), copy.step()).from(window_.before, window_.before);
     }

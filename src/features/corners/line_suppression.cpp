@@ -10,7 +10,7 @@ KelResult keliLineSuppression_8u_C1R(const uint8_t* pSrc, int srcStep, const uin
                                                         avgWndSize,      borderType, borderValue, pBuffer};
   const kel::Rows<const uint8_t> features(pFeature, featureStep);
   const kel::Rows<uint8_t> out(pDst, dstStep);
-  const bool acceptsBorder = kel::isFilterBorder(borderType) && (borderType & 15) != kelBorderMirror;
+  const bool acceptsBorder = kel::isFilterBorder(borderType) && kel::kindOf(borderType) != kelBorderMirror;
   if (const KelResult failed = kel::features::checkGradientRequest(request, acceptsBorder, features, out))
     return failed;
   if (pFeature == pDst) return kelErrInPlace;

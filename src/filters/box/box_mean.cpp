@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "core/border/extend.h"
 #include "core/buffer_size.h"
 #include "core/element_types.h"
+#include "core/extend.h"
 #include "core/memory.h"
 #include "core/scratch.h"
 #include "filters/box/box_row_sums.h"

@@ -194,7 +194,7 @@ KelResult filterGaussian(Rows<const T> src, Rows<T> dst, KelSizeL size, KelBorde
   if (src.splitsElements() || dst.splitsElements()) return kelErrStepMultiple;
   border = withoutUnusedKind(border);
   if (!isFilterBorder(border)) return kelErrBorder;
-  if (!borderValue && (border & 15) == kelBorderConst) return kelErrNullPtr;
+  if (!borderValue && kindOf(border) == kelBorderConst) return kelErrNullPtr;
   const int taps = load<KelGaussianSpec>(pSpec).kernelSize;
   if (taps < 3 || taps % 2 == 0) return kelErrBadArg;
   GaussianFilter<T, Channels>{src, dst, size, Border(border), borderValue, gaussianKernel(pSpec), taps}.run(buffer);

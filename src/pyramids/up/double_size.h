@@ -3,8 +3,8 @@
 
 #include <array>
 
-#include "core/border/extend.h"
 #include "core/buffer_size.h"
+#include "core/extend.h"
 #include "pyramids/up/doubling_taps.h"
 
 namespace kel::pyramids {

@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
-#include "core/border/extend.h"
 #include "core/buffer_size.h"
+#include "core/extend.h"
 #include "core/numbers.h"
 #include "core/scratch.h"
 #include "core/simd.h"
