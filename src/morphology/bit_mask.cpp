@@ -4,7 +4,6 @@
 #include <cstring>
 
 #include "core/buffer_size.h"
-#include "core/scratch.h"
 #include "core/simd.h"
 #include "morphology/mask.h"
 

@@ -6,7 +6,6 @@
 
 #include "core/buffer_size.h"
 #include "core/memory.h"
-#include "core/scratch.h"
 
 namespace kel::morphology {
 namespace {

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "core/buffer_size.h"
-#include "core/scratch.h"
 #include "core/simd.h"
 #include "morphology/bit_mask.h"
 #include "morphology/exports.h"

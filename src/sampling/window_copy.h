@@ -4,7 +4,6 @@
 #include <algorithm>
 
 #include "core/memory.h"
-#include "core/numbers.h"
 #include "core/rows.h"
 #include "sampling/bilinear.h"
 

@@ -120,8 +120,7 @@ KelResult keliFilterGaussianGetSpecSize(int kernelSize, KelDataKind dataType, in
   int64_t size, initSize;
   if (const KelResult failed = keliFilterGaussianGetSpecSize_L(kernelSize, dataType, numChannels, &size, &initSize))
     return failed;
-  if (const KelResult failed = kel::reportSize(size, pSpecSize)) return failed;
-  return kel::reportSize(initSize, pInitBufferSize);
+  return kel::reportSizes(size, initSize, pSpecSize, pInitBufferSize);
 }
 
 KelResult keliFilterGaussianGetBufferSize_L(KelSizeL roiSize, int kernelSize, KelDataKind dataType,
@@ -139,12 +138,9 @@ KelResult keliFilterGaussianGetBufferSize(KelSize roiSize, int kernelSize, KelDa
   if (const KelResult failed = kel::filters::check(size, uint32_t(kernelSize), dataType, numChannels)) return failed;
   if (kernelSize < 0) return kelErrBadArg;
   const int64_t specBytes = kel::filters::legacyGaussianSize(kernelSize, dataType) + kel::filters::specSize(kernelSize);
-  if (specBytes > INT32_MAX) return kelErrSizeTooLarge;
   const kel::ByteCount bytes = std::max(kel::filters::legacyBufferSize(roiSize, kernelSize, dataType, numChannels),
                                         kel::filters::bufferSize(size.width, kernelSize, numChannels));
-  if (const KelResult failed = kel::reportSize(bytes, pBufferSize)) return failed;
-  *pSpecSize = int(specBytes);
-  return kelOk;
+  return kel::reportSizes(specBytes, bytes, pSpecSize, pBufferSize);
 }
 
 KelResult keliFilterGaussianInit_L(KelSizeL roiSize, int kernelSize, float sigma, KelBorderKind borderType,

@@ -1,6 +1,5 @@
 // States for levels down: how large they are, and what they hold.
 #include "core/buffer_size.h"
-#include "core/numbers.h"
 #include "kelcv/pyramids.h"
 #include "pyramids/layer_state.h"
 

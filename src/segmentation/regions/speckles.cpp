@@ -1,7 +1,6 @@
 // Small regions of similar pixels become one value.
 #include <cmath>
 
-#include "core/check.h"
 #include "core/element_types.h"
 #include "core/scratch.h"
 #include "kelcv/segmentation.h"

@@ -5,7 +5,6 @@
 
 #include "core/buffer_size.h"
 #include "core/check.h"
-#include "core/scratch.h"
 #include "segmentation/buffer_size.h"
 
 namespace kel::segmentation {
