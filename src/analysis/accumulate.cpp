@@ -18,14 +18,17 @@ auto approach(float alpha) {
 template <bool Masked, class Update, class... Source>
 void updateRow(Update update, const Anywhere<const float>* old, const uint8_t* mask, Anywhere<float>* out,
                int64_t width, const Source*... sources) {
-  int64_t x = 0;
-  for (; x + 4 <= width; x += 4) {
+  const auto updateFour = [=](int64_t x) {
     const Floats before = load<Floats>(old + x);
     Floats after = update(before, fourFloats(sources + x)...);
     // A pixel that is not selected keeps its bits, whatever the sources hold there.
     if (Masked) after = select(lowInts(load4Bytes<Bytes>(mask + x)) == 0, before, after);
     store(out + x, after);
-  }
+  };
+  int64_t x = 0;
+  // By twos, since a shorter loop takes a quarter longer if the compiler puts it in an unlucky place.
+  for (; x + 8 <= width; x += 8) updateFour(x), updateFour(x + 4);
+  for (; x + 4 <= width; x += 4) updateFour(x);
   for (; x < width; ++x) {
     if (!Masked || mask[x]) out[x] = update(float(old[x]), float(sources[x])...);
   }
