@@ -26,7 +26,10 @@ class EuclideanDistances {
     halfReciprocals_ = scratch.take<float>(width_);
     columns_ = scratch.take<int32_t>(width_);
     lowest_ = scratch.take<float>(width_);
-    parabolas_ = scratch.take<Parabola>(width_ + 1);
+    if (isWide())
+      wideParabolas_ = scratch.take<Parabola<double>>(width_ + 1);
+    else
+      parabolas_ = scratch.take<Parabola<float>>(width_ + 1);
     nearColumns_ = scratch.take<uint16_t>(3 * width_ + 2 * kGroup) + width_ + kGroup;
     for (int64_t d = 0; d < width_; ++d) squares_[d] = float(d * d);
     for (int64_t d = 1; d < width_; ++d) halfReciprocals_[d] = float(0.5 / double(d));
@@ -41,19 +44,24 @@ class EuclideanDistances {
     for (int64_t y = 0; y < height_; ++y) {
       auto* const row = dst_[y];
       measureColumns(row);
-      farthest = canSearch() && farthest <= kNear * kNear ? search(row) : envelope(row);
+      farthest = canSearch() && farthest <= kNear * kNear ? search(row)
+                 : isWide()                               ? envelope(row, wideParabolas_)
+                                                          : envelope(row, parabolas_);
       float* const squares = reinterpret_cast<float*>(row);
       SqrtKernel_32f(squares, squares, width_);
     }
   }
 
  private:
-  struct Parabola {
-    float from;    // where it begins to be the lowest of all
+  template <class Real> struct Parabola {
+    Real from;  // where it begins to be the lowest of all
+    Real atZero;
     float lowest;  // at x
-    float atZero;
     int32_t x;
   };
+
+  // Do squares of columns lose too many digits in single precision?
+  bool isWide() const { return width_ > 1 << 14; }
 
   // --- Along the columns ---
 
@@ -83,27 +91,30 @@ class EuclideanDistances {
 
   // Single precision in this very order is part of the promised bits: in rows of some thousand pixels a
   // boundary may fall on the wrong side of a pixel.
-  float envelope(Anywhere<float>* out) const {
+  template <class Real> float envelope(Anywhere<float>* out, Parabola<Real>* const parabolas) const {
     const int32_t height = int32_t(height_);
     for (int64_t x = 0; x < width_; ++x) {
       const float column = float(columns_[x]);
       lowest_[x] = columns_[x] < height ? column * column : FLT_MAX;
     }
-    Parabola* top = parabolas_;
+    Parabola<Real>* top = parabolas;
     *top = {-FLT_MAX, lowest_[0], lowest_[0], 0};
     for (int32_t x = 1; x < width_; ++x) {
-      const float atZero = lowest_[x] + squares_[x];
-      const auto crossing = [&] { return (atZero - top->atZero) * halfReciprocals_[x - top->x]; };
-      float from = crossing();
+      const Real atZero = lowest_[x] + (std::is_same_v<Real, float> ? squares_[x] : Real(x) * x);
+      const auto crossing = [&] {
+        const int32_t apart = x - top->x;
+        return (atZero - top->atZero) * (std::is_same_v<Real, float> ? halfReciprocals_[apart] : Real(0.5) / apart);
+      };
+      Real from = crossing();
       while (from <= top->from) --top, from = crossing();
-      *++top = {from, lowest_[x], atZero, x};
+      *++top = {from, atZero, lowest_[x], x};
     }
     top[1].from = FLT_MAX;
 
-    const Parabola* under = parabolas_;
+    const Parabola<Real>* under = parabolas;
     float farthest = 0;
     for (int32_t x = 0; x < width_; ++x) {
-      while (under[1].from < float(x)) ++under;
+      while (under[1].from < Real(x)) ++under;
       const float square = under->lowest + squares_[std::abs(x - under->x)];
       farthest = std::max(farthest, square);
       out[x] = square;
@@ -163,7 +174,8 @@ class EuclideanDistances {
   float *squares_, *halfReciprocals_;
   int32_t* columns_;  // distances in the columns
   float* lowest_;     // their squares
-  Parabola* parabolas_;
+  Parabola<float>* parabolas_ = nullptr;
+  Parabola<double>* wideParabolas_ = nullptr;
   uint16_t* nearColumns_;  // the squares of short ones, and a row's width of kFar on both sides
 };
 

@@ -57,11 +57,11 @@ template <class T, int Channels, Op op> class Filter {
   // How many pixels beyond a side are looked at, given how far members lie there and opposite: what is mirrored on the
   // opposite side may come from beyond this one.
   KelSizeL reach(KelSizeL members, KelSizeL opposite) const {
-    const auto farthest = [&](int64_t there, int64_t mirrored, int64_t size) {
-      return std::max<int64_t>({there, border_.kind == kelBorderMirror ? mirrored - (size - 1) : 0, 0});
+    const auto farthest = [&](int64_t there, int64_t mirrored, int64_t size, bool isMade) {
+      return std::max<int64_t>({there, isMade && border_.kind == kelBorderMirror ? mirrored - (size - 1) : 0, 0});
     };
-    return {farthest(members.width, opposite.width, size_.width),
-            farthest(members.height, opposite.height, size_.height)};
+    return {farthest(members.width, opposite.width, size_.width, !(border_.left && border_.right)),
+            farthest(members.height, opposite.height, size_.height, !(border_.top && border_.bottom))};
   }
 
   void copy() {
@@ -238,7 +238,8 @@ template <class T, int Channels, Op op> class Filter {
   // those in between. Other masks go from top to bottom; they come here only without a NaN.
   void byRowsInOrder() {
     const Row extended = anywhere(scratch_.take<T>(extended_ + laneCount<T>));
-    const auto filter = [&](int64_t y, Row out) {  // tells whether the row holds a NaN
+    std::fill_n(extended + extended_, laneCount<T>, T(0));  // is compared too: a NaN could stop callers with traps on
+    const auto filter = [&](int64_t y, Row out) {           // tells whether the row holds a NaN
       extend(y, extended);
       const bool hasNaN = holdsNaN(extended, extended_);
       if (!hasNaN) {

@@ -37,4 +37,20 @@ inline KelResult MulC_16s_C1RSfs(const int16_t* src, int32_t srcStep, int16_t va
   });
 }
 
+// --- Ranges in place; what is no number becomes 0 as well when multiplied by it ---
+
+inline KelResult MulC_32f_I(float value, float* data, int32_t n) {
+  if (!data) return kelErrNullPtr;
+  if (n < 1) return kelErrSize;
+  if (value == 1) return kelOk;
+  for (int32_t i = 0; i < n; ++i) data[i] = value == 0 ? 0 : data[i] * value;
+  return kelOk;
+}
+
+inline KelResult DivC_32f_I(float value, float* data, int32_t n) {
+  if (!data) return kelErrNullPtr;
+  if (n < 1) return kelErrSize;
+  return value == 0 ? kelErrDivByZero : MulC_32f_I(1 / value, data, n);
+}
+
 }  // namespace kel

@@ -24,7 +24,8 @@ template <class V> int64_t sumOfLanes(V v) {
 // Calls use(x, y, size) for parts of a region, of a few million pixels at most. More of them are too much for lanes of
 // single precision, in which a sum of ones stops at 2^24. Rows narrower than that stay whole, and so do pairs of them.
 template <class Use> void forEachPart(KelSize size, Use use) {
-  constexpr int most = 1 << 22;
+  const bool isLong = std::max(size.width, size.height) > 1 << 16 || int64_t(size.width) * size.height > 1 << 22;
+  const int most = isLong ? 1 << 16 : 1 << 22;
   const int width = std::min(size.width, most), height = std::max(most / width & -2, 2);
   for (int64_t y = 0; y < size.height; y += height) {
     for (int64_t x = 0; x < size.width; x += width) {

@@ -28,7 +28,7 @@ template <class T> void checkImages(Difference<T>* run, int channels) {
 
 template <class T, class Value> void checkConstant(ToConstant<T, Value>* run, Value value, T clamped) {
   for (int width = 1; width < 200; width += 6) {  // rows go in blocks of up to 64 pixels
-    Image<T> a(width, 3), out(width, 3), expected(width, 3);
+    Image<T> a(width, 3), out(width, 3, 1, {.gap = int(sizeof(T))}), expected(width, 3);
     a.randomize(1);
     expected.fill([&](int x, int y, int) { return difference<T>(a.get(x, y), clamped); });
     ASSERT_EQ(run(a.at(), a.step, out.at(), out.step, a.size(), value), kelOk);

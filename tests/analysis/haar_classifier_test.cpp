@@ -258,6 +258,22 @@ TEST(HaarClassifier, PlacesInTheUpperHalfOfTheMask) {
             kelErrSizeTooLarge);
 }
 
+TEST(HaarClassifier, RowsFarApart) {
+  const test::FarRows<float> sums(10);
+  sums.row(9)[4] = 5;
+  const KelRect rect{0, 0, 4, 9};
+  const int one[] = {1};
+  const float value[] = {1}, none[] = {0}, norm = 1;
+  const test::Buffer memory(200);
+  auto* const state = memory.as<KelHaarClassifier>();
+  ASSERT_EQ(keliHaarClassifierInit_32f(state, &rect, value, value, none, value, one, 1), kelOk);
+  uint8_t mask = 1;
+  int positive = 0;
+  EXPECT_EQ(keliApplyHaarClassifier_32f_C1R(sums.row(0), sums.step, &norm, 4, &mask, 1, {1, 1}, &positive, 1, state),
+            kelOk);
+  EXPECT_EQ(positive, 1);
+}
+
 TEST(HaarClassifier, SizesAndArguments) {
   const int counts[] = {2, 3, 1}, many[] = {INT32_MAX / 2, INT32_MAX / 2, 5}, empty[] = {2, 0, 1};
   int size = -1;
@@ -293,6 +309,11 @@ TEST(HaarClassifier, SizesAndArguments) {
   EXPECT_EQ(keliGetHaarClassifierSize_32f(state, &window), kelOk);
   EXPECT_EQ(window.width, 6);
   EXPECT_EQ(window.height, 8);
+
+  EXPECT_EQ(init(keliTiltedHaarClassifierInit_32f, {6, 0, 5, 4}), kelOk);
+  EXPECT_EQ(keliGetHaarClassifierSize_32f(state, &window), kelOk);
+  EXPECT_EQ(window.width, 11);
+  EXPECT_EQ(window.height, 9);
 
   int positive = 0, table[64] = {}, norm = 0;
   uint8_t mask = 1;

@@ -22,7 +22,7 @@ TEST(SquareRoot, ExactAndRefinedWhereTheyShouldBe) {
     for (int n = 1; n < 70; ++n) {
       test::Image<float> values(n, 1);
       values.randomize(uint32_t(n), 1e-3, 1e5);
-      if (n % 3 == 0) values.set(n / 2, 0, 0.0f);  // makes its whole group exact
+      if (n % 3 == 0) values.set(n / 2, 0, n % 2 ? 0.0f : 1e-40f);  // makes its whole group exact
       test::Buffer out(4 * n, offset);
       float* const dst = out.as<float>();
       ASSERT_FALSE(SqrtKernel_32f(values.at(), dst, n));
@@ -31,7 +31,7 @@ TEST(SquareRoot, ExactAndRefinedWhereTheyShouldBe) {
       for (int i = 0; i < n; ++i) {
         const int group = i < head ? groups : (i - head) / 16;
         bool exact = group >= groups;
-        for (int j = 0; !exact && j < 16; ++j) exact = values.get(head + group * 16 + j, 0) == 0;
+        for (int j = 0; !exact && j < 16; ++j) exact = values.get(head + group * 16 + j, 0) < 1e-38f;
         const float x = values.get(i, 0);
         ASSERT_EQ(dst[i], exact ? std::sqrt(x) : refined(x)) << "element " << i << " of " << n << " at " << offset;
         ASSERT_NEAR(dst[i], std::sqrt(x), std::sqrt(x) * 5e-7f);

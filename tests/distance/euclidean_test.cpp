@@ -67,6 +67,19 @@ TEST(Euclidean, FarAway) {
   }
 }
 
+// Squares of far columns have more digits than a float.
+TEST(Euclidean, AlongAWideRow) {
+  constexpr int apart = 50, width = 300 * 1000 + 1;
+  Image<uint8_t> source(width, 1);
+  Image<float> out(width, 1);
+  source.fill([](int x, int, int) { return x % apart; });
+  test::Buffer buffer(bufferSize(out.size()));
+  ASSERT_EQ(
+      keliTrueDistanceTransform_8u32f_C1R(source.at(), source.step, out.at(), out.step, out.size(), buffer.data()),
+      kelOk);
+  for (int x = 0; x < width; ++x) ASSERT_NEAR(out.get(x, 0), std::min(x % apart, apart - x % apart), 1e-4) << x;
+}
+
 TEST(Euclidean, SizesAndChecks) {
   EXPECT_EQ(bufferSize({10, 10}), 828);
   int bytes = -1;

@@ -281,6 +281,7 @@ TEST(Inpaint, SizesAndChecks) {
     return keliInpaint_8u_C1R(image.at(), step, image.at(), step, size, state, work);
   };
   EXPECT_EQ(run({99, 50}, 98, nullptr), kelErrSize);
+  EXPECT_EQ(run({100, 49}, 98, nullptr), kelErrSize);
   EXPECT_EQ(run({100, 50}, 99, nullptr), kelErrStep);
   EXPECT_EQ(run({100, 50}, 100, nullptr), kelErrNullPtr);
   EXPECT_EQ(keliInpaint_8u_C3R(image.at(), 300, image.at(), 300, {100, 50}, state, buffer.data()), kelErrNumChannels);

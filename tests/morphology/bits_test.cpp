@@ -122,7 +122,7 @@ TEST(Bits, MatchTheDefinitionInWideRows) {
   for (int width = 128; width <= 400; width += width < 264 ? 1 : 17) {
     for (const int kind : {+kelBorderReplicate, +kelBorderDefault, +kelBorderConst}) {
       const KelSize mask{int(random() % 3) + 1, int(random() % 3) + 1};
-      const int offset = int(random() % 8), sides = int(random() % 4) * 16;
+      const int offset = int(random() % 8), sides = int(random() % 16) * 16;
       check({{width, 4}, mask, kind | sides, offset, offset + 8}, 4, ++run);
       if (HasFatalFailure()) return;
     }

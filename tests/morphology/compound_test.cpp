@@ -93,9 +93,10 @@ template <class T, class Value> void check(const Exports<T, Value>& exports, con
   auto* const spec = record.as<KelMorphAdvSpec>();
   ASSERT_EQ(kelOk, exports.init(c.size, c.mask.bytes.data(), c.mask.size, spec, buffer.data()));
   for (const int mode : {5, c.mode}) ASSERT_EQ(kelOk, keliMorphSetMode(mode, spec));  // the last one counts
+  std::memcpy(out.at(), value, size_t(exports.channels) * sizeof(T));  // the border value may lie where the results go
   Value borderValue;
   if constexpr (std::is_pointer_v<Value>)
-    borderValue = value;
+    borderValue = out.at();
   else
     borderValue = value[0];
   if (c.operation != Gradient || (c.border & 15) != kelBorderDefault) {  // which the smaller gradients refuse
@@ -114,7 +115,8 @@ template <class T, class Value> void check(const Exports<T, Value>& exports, con
   ASSERT_EQ(kelOk, keliMorphInit_L(large, c.mask.bytes.data(), largeMask, exports.type, exports.channels, largeSpec));
   for (const int mode : {5, c.mode}) ASSERT_EQ(kelOk, keliMorphSetMode_L(mode, largeSpec));
   plain(c, true, image, place, value, expected);
-  ASSERT_EQ(kelOk, exports.runLarge[c.operation](source, image.step, out.at(), out.step, large, c.border, value,
+  std::memcpy(out.at(), value, size_t(exports.channels) * sizeof(T));
+  ASSERT_EQ(kelOk, exports.runLarge[c.operation](source, image.step, out.at(), out.step, large, c.border, out.at(),
                                                  largeSpec, largeBuffer.data()));
   ASSERT_TRUE(same(expected, out)) << "64-bit sizes";
 }

@@ -1,5 +1,6 @@
 #include "kelcv.h"
 #include "morphology/flat_reference.h"
+#include "support/traps.h"
 
 namespace kel::morphology {
 namespace {
@@ -32,8 +33,8 @@ void check(const Exports<T, Value>& exports, const Mask& mask, KelSize size, Kel
   // on the right is the first on the left.
   const auto [reachX, reachY] = mask.reach();
   const bool isMirrored = (border & 15) == kelBorderMirror;
-  const int left = isMirrored && size.width == 1 ? reachX : (mask.size.width - 1) / 2;
-  const int top = isMirrored && size.height == 1 ? reachY : (mask.size.height - 1) / 2;
+  const int left = isMirrored && size.width == 1 && !(border & 128) ? reachX : (mask.size.width - 1) / 2;
+  const int top = isMirrored && size.height == 1 && !(border & 32) ? reachY : (mask.size.height - 1) / 2;
   const KelRect place{border & 64 ? left : 0, border & 16 ? top : 0, size.width, size.height};
   Image<T> image(place.x + size.width + (border & 128 ? reachX : 0), place.y + size.height + (border & 32 ? reachY : 0),
                  exports.channels, {.atStart = seed % 5 < 2});
@@ -133,11 +134,18 @@ TEST(DilateErode, MatchTheDefinition) {
   }
 }
 
-// Mirrored on the right, a single column shows what lies in memory on its left.
+// Mirrored on the right, a single column shows what lies in memory on its left; where both sides lie there, neither is
+// mirrored.
 TEST(DilateErode, MirrorBeyondTheOppositeSide) {
   const int border = kelBorderMirror | kelBorderInMemTop | kelBorderInMemLeft;
   for (const uint32_t seed : {1, 2, 3}) {
     check<uint8_t, uint8_t>({1, kelType8u, EXPORTS(8u_C1R)}, {2, 2, 'F'}, {1, 1}, border, seed);
+  }
+  const int rows = kelBorderMirror | kelBorderInMemTop | kelBorderInMemBottom;
+  const int columns = kelBorderMirror | kelBorderInMemLeft | kelBorderInMemRight;
+  for (const uint32_t seed : {1, 2}) {
+    check<float, float>({1, kelType32f, EXPORTS(32f_C1R)}, {1, 4, 'F'}, {1024, 1}, rows, seed);
+    check<uint16_t, uint16_t>({1, kelType16u, EXPORTS(16u_C1R)}, {4, 1, 'F'}, {1, 10}, columns, seed);
   }
 }
 
@@ -167,6 +175,38 @@ TEST(DilateErode, TakeLargeMasks) {
     if (missing >= 0) mask.bytes[size_t(missing)] = 0;
     check<uint8_t, uint8_t>({1, kelType8u, EXPORTS(8u_C1R)}, mask, {5, 2}, kelBorderReplicate, 1);
   }
+}
+
+// A piece of an image, with its surroundings in memory, becomes what it becomes as part of the whole.
+TEST(DilateErode, PiecesFitTogetherAroundNaNs) {
+  std::mt19937 random(1);
+  for (const char shape : {'S', 'D', 'Z'}) {
+    const Mask mask(5, 5, shape);
+    const Buffer record(2000), buffer(20000);
+    auto* const spec = record.as<KelMorphSpec>();
+    ASSERT_EQ(kelOk, keliMorphologyBorderInit_32f_C1R({30, 16}, mask.bytes.data(), mask.size, spec, buffer.data()));
+    Image<float> image(30, 16), whole(30, 16), pieces(30, 16);
+    image.fill([&](int, int y, int) { return y < 8 && random() % 9 == 0 ? NAN : float(random() % 1000); });
+    ASSERT_EQ(kelOk, keliDilateBorder_32f_C1R(image.at(), image.step, whole.at(), whole.step, {30, 16},
+                                              kelBorderReplicate, 0, spec, buffer.data()));
+    for (const int y : {0, 8})
+      ASSERT_EQ(kelOk, keliDilateBorder_32f_C1R(image.at(0, y), image.step, pieces.at(0, y), pieces.step, {30, 8},
+                                                kelBorderReplicate | (y ? kelBorderInMemTop : kelBorderInMemBottom), 0,
+                                                spec, buffer.data()));
+    EXPECT_TRUE(test::same(whole, pieces)) << shape;
+  }
+}
+
+TEST(DilateErode, ComputeWithPixelsAlone) {
+  const Mask mask(10, 9, 'F');
+  Image<float> image(58, 8), out(58, 8);
+  image.randomize(1);
+  const Buffer record(1000), buffer(10000);
+  auto* const spec = record.as<KelMorphSpec>();
+  ASSERT_EQ(kelOk, keliMorphologyBorderInit_32f_C1R({58, 8}, mask.bytes.data(), mask.size, spec, buffer.data()));
+  const test::Traps traps;
+  EXPECT_EQ(kelOk, keliDilateBorder_32f_C1R(image.at(), image.step, out.at(), out.step, {58, 8}, kelBorderReplicate, 0,
+                                            spec, buffer.data()));
 }
 
 // What the 3 x 3 square finds beside a NaN is free, but it must be there.

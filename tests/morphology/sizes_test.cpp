@@ -270,6 +270,23 @@ TEST(Refusals, OfBordersAndModes) {
   for (const auto run : {keliMorphTophat_1u_C1R_L, keliMorphBlackhat_1u_C1R_L})
     EXPECT_EQ(kelErrInPlace, run(out, 3, 0, out, 3, 0, {3, 1}, 1, nullptr, largeMasks, buffer.data()));
 
+  // Bits have offsets to refuse, and no mirror.
+  for (const auto run : {keliMorphOpenBorder_1u_C1R, keliMorphCloseBorder_1u_C1R, keliMorphGradientBorder_1u_C1R}) {
+    EXPECT_EQ(kelErrSize, run(pixels, 3, -1, out, 3, 0, {3, 1}, 1, 0, masks, buffer.data()));
+    EXPECT_EQ(kelErrSize, run(pixels, 3, 0, out + 1, 2, -1, {3, 1}, 1, 0, masks, buffer.data()));
+    EXPECT_EQ(kelErrSize, run(pixels, 3, 0, out, 3, 0, {0, 1}, 1, 0, masks, buffer.data()));
+    EXPECT_EQ(kelErrBorder, run(pixels, 3, 0, out, 3, 0, {3, 1}, kelBorderMirror, 0, masks, buffer.data()));
+  }
+  for (const auto run : {keliMorphOpen_1u_C1R_L, keliMorphClose_1u_C1R_L, keliMorphGradient_1u_C1R_L}) {
+    EXPECT_EQ(kelErrSize, run(pixels, 3, -1, out, 3, 0, {3, 1}, 1, nullptr, largeMasks, buffer.data()));
+    EXPECT_EQ(kelErrSize, run(pixels, 3, 0, out + 1, 2, -1, {3, 1}, 1, nullptr, largeMasks, buffer.data()));
+    EXPECT_EQ(kelErrSize, run(pixels, 3, 0, out, 3, 0, {0, 1}, 1, nullptr, largeMasks, buffer.data()));
+    EXPECT_EQ(kelErrBorder, run(pixels, 3, 0, out, 3, 0, {3, 1}, kelBorderMirror, nullptr, largeMasks, buffer.data()));
+  }
+  EXPECT_EQ(kelErrInPlace, keliMorphGradientBorder_1u_C1R(out, 3, 0, out, 3, 0, {3, 1}, 1, 0, masks, buffer.data()));
+  EXPECT_EQ(kelErrInPlace,
+            keliMorphGradient_1u_C1R_L(out, 3, 0, out, 3, 0, {3, 1}, 1, nullptr, largeMasks, buffer.data()));
+
   // Rows of 2^32 bytes must not pass for short ones.
   EXPECT_EQ(kelErrStep,
             keliErodeBorder_32f_C4R(source, 16, destination, 16, {1 << 28, 1}, 1, nullptr, spec, buffer.data()));

@@ -37,6 +37,24 @@ TEST(Memory, RangesOfEveryLength) {
   EXPECT_EQ(byte, 9);
 }
 
+TEST(Memory, RangesOfOtherTypes) {
+  float x[] = {1, 2, 3}, copy[3];
+  ASSERT_EQ(Copy_32f(x, copy, 3), kelOk);
+  EXPECT_EQ(std::memcmp(x, copy, sizeof x), 0);
+  int16_t shorts[] = {1, 2, 3};
+  ASSERT_EQ(Zero_16s(shorts, 2), kelOk);
+  EXPECT_EQ(shorts[0] | shorts[1], 0);
+  EXPECT_EQ(shorts[2], 3);
+  int32_t ints[] = {1, 2, 3};
+  Set_32s(-70000, ints, 2);
+  EXPECT_EQ(ints[0] + ints[1], -140000);
+  EXPECT_EQ(ints[2], 3);
+  double doubles[] = {1, 2, 3};
+  Set_64f(0.1, doubles, 2);
+  EXPECT_EQ(doubles[0] + doubles[1], 0.2);
+  EXPECT_EQ(doubles[2], 3);
+}
+
 template <class T, int Channels> void checkRegion(decltype(copyRegion<T, Channels>) copy) {
   for (const auto& [srcGap, gap] : {std::pair{0, 0}, {1, 1}, {0, 8}, {8, 0}}) {
     Image<T> src(13, 5, Channels, {.gap = srcGap}), dst(13, 5, Channels, {.gap = gap});
@@ -76,18 +94,24 @@ TEST(Memory, RegionBeyondFourGigabytes) {
   munmap(map, size_t(page) * pages);
 }
 
-TEST(Memory, ThreeOfFourChannelsKeepTheFourth) {
-  Image<float> src(7, 3, 4), dst(7, 3, 4, {.gap = 1}), expected(7, 3, 4);
+template <class T> void checkThreeOfFour(decltype(copyThreeOfFour<T>) copy) {
+  Image<T> src(7, 3, 4), dst(7, 3, 4, {.gap = 1}), expected(7, 3, 4);
   src.randomize(1);
   dst.randomize(2);
   expected.fill([&](int x, int y, int c) { return (c == 3 ? dst : src).get(x, y, c); });
-  ASSERT_EQ(Copy_32f_AC4R(src.at(), src.step, dst.at(), dst.step, src.size()), kelOk);
+  ASSERT_EQ(copy(src.at(), src.step, dst.at(), dst.step, src.size()), kelOk);
   EXPECT_TRUE(test::same(expected, dst));
+}
+
+TEST(Memory, ThreeOfFourChannelsKeepTheFourth) {
+  checkThreeOfFour<uint8_t>(Copy_8u_AC4R);
+  checkThreeOfFour<uint16_t>(Copy_16u_AC4R);
+  checkThreeOfFour<float>(Copy_32f_AC4R);
 }
 
 TEST(Memory, ChannelsAndMasks) {
   uint8_t src[40], mask[40], dst[40], four[160];
-  for (int i = 0; i < 40; ++i) src[i] = uint8_t(i + 1), mask[i] = i % 3 ? uint8_t(1 << i % 8) : 0;
+  for (int i = 0; i < 40; ++i) src[i] = uint8_t(i + 1), mask[i] = i % 3 || i < 16 ? uint8_t(1 << i % 8) : 0;
   Zero_8u(four, 160);
   Zero_8u(dst, 40);
   CopyToChannelKernel_8u_C4(src, four + 2, 39);
@@ -95,7 +119,7 @@ TEST(Memory, ChannelsAndMasks) {
   EXPECT_EQ(std::memcmp(src, dst, 39), 0);
   EXPECT_EQ(four[3] | four[1] | dst[39], 0);
   SetMaskedKernel_8u(200, dst, 40, mask);
-  for (int i = 0; i < 39; ++i) EXPECT_EQ(dst[i], i % 3 ? 200 : i + 1);
+  for (int i = 0; i < 39; ++i) EXPECT_EQ(dst[i], mask[i] ? 200 : i + 1);
   CopyMaskedKernel_8u(src, dst, 40, mask);
   EXPECT_EQ(std::memcmp(src, dst, 39), 0);
 }

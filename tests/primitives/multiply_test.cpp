@@ -17,6 +17,19 @@ TEST(Multiply, Floats) {
   EXPECT_EQ(MulC_32f_C1R(image.at(), 0, 1, image.at(), 0, {1, 0}), kelErrSize);
 }
 
+TEST(Multiply, RangesInPlace) {
+  float x[] = {3, -7, NAN, 11};
+  EXPECT_EQ(DivC_32f_I(3, x, 2), kelOk);
+  EXPECT_EQ(x[0], 3 * (1 / 3.0f));
+  EXPECT_EQ(x[1], -7 * (1 / 3.0f));
+  EXPECT_EQ(DivC_32f_I(0, x, 3), kelErrDivByZero);
+  EXPECT_EQ(DivC_32f_I(0, x, 0), kelErrSize);
+  EXPECT_EQ(MulC_32f_I(0, nullptr, 0), kelErrNullPtr);
+  EXPECT_EQ(MulC_32f_I(0, x + 1, 2), kelOk);
+  EXPECT_EQ(std::bit_cast<uint32_t>(x[1]) | std::bit_cast<uint32_t>(x[2]), 0u);
+  EXPECT_EQ(x[3], 11);
+}
+
 TEST(Multiply, ShortsAreRoundedAndSaturated) {
   const struct {
     int16_t x, value;

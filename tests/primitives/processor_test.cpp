@@ -67,6 +67,9 @@ TEST(Processor, CacheSizes) {
       {{0x00FEFF01, 0x000000F0, 0, 0}, -1},
   };
   for (const auto& c : cases) EXPECT_EQ(CacheSizeFromDescriptors(c.answer), c.size) << std::hex << c.answer.eax;
+  const CacheDescriptor none[] = {{0, 5}};
+  EXPECT_EQ(CacheDescriptorLookup(none), -1);
+  EXPECT_EQ(CpuHasCpuid(), 1);
   EXPECT_EQ(CacheSizeFromDescriptors() == -1 || CpuIsDescriptorVendor(), true);
 }
 

@@ -43,7 +43,7 @@ void checkFloats(Copy<Src, Dst> copy, float leastX, float leastY, InPairs inPair
     for (const Shift& shift : kShifts) {
       const FloatWeights weights(std::max(shift.x, leastX), std::max(shift.y, leastY));
       const bool pairs = inPairs(size.width, size.height);
-      Image<Dst> out(size.width, size.height, 1, {.gap = 4}), expected(size.width, size.height);
+      Image<Dst> out(size.width, size.height, 1, {.gap = 8}), expected(size.width, size.height);
       expected.fill([&](int x, int y, int) {
         const float sample = floatSample(src, weights, x, y, pairs && y % 2 == 1);
         return std::is_same_v<Dst, float> ? sample : std::nearbyint(sample);
@@ -91,7 +91,7 @@ TEST(SubpixelCopy, BytesMatchTheirTwin) {
                         w.w11 * src.get(x + 1, y + 1);
         return (sum + (1 << (13 + scaleFactor))) >> (14 + scaleFactor);
       };
-      Image<uint8_t> bytes(size.width, size.height, 1, {.gap = 1}), expectedBytes(size.width, size.height);
+      Image<uint8_t> bytes(size.width, size.height, 1, {.gap = 2}), expectedBytes(size.width, size.height);
       expectedBytes.fill([&](int x, int y, int) { return sample(x, y, 0); });
       ASSERT_EQ(keliCopySubpix_8u_C1R(src.at(), src.step, bytes.at(), bytes.step, size, shift.dx, shift.dy), kelOk);
       ASSERT_TRUE(test::same(expectedBytes, bytes)) << "shift " << shift.dx << ", " << shift.dy;

@@ -23,7 +23,7 @@ template <class F, class Check> void forWholeNumbers(uint32_t highest, Check che
   std::mt19937 random(1);
   for (const KelSize size : {KelSize{1, 1}, {5, 4}, {16, 3}, {67, 9}, {131, 40}}) {
     Image<T> image(size.width, size.height, channels, {.gap = int(sizeof(T)), .shift = 3});
-    Image<uint8_t> mask(size.width, size.height, 1, {.gap = 1});
+    Image<uint8_t> mask(size.width, size.height, 1, {.gap = 2});
     image.fill([&](int, int, int) { return random() % (highest + 1); });
     test::selectSome(mask);
     for (int channel = 1; channel <= channels; ++channel) {

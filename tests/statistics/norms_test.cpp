@@ -18,8 +18,8 @@ template <class T> struct Images {
 
   Images(int width, int height, int channels, int channel, test::Layout layout)
       : a(width, height, channels, layout),
-        b(width, height, channels, layout),
-        mask(width, height, 1, layout),
+        b(width, height, channels, {layout.gap + 2 * int(sizeof(T)), layout.shift, layout.atStart}),
+        mask(width, height, 1, {layout.gap + 3, layout.shift, layout.atStart}),
         channel(channel) {}
 };
 

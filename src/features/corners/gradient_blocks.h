@@ -148,7 +148,20 @@ inline KelSize gradientTile(KelSize region, int64_t window, KelDataKind type) {
 }
 
 // Calls use(area, border) for strips along the edges beyond which nothing is in memory, and for the tiles between them.
-template <class T, class Use> void forGradientBlocks(const GradientRequest<T>& r, Use use) {
+template <class T, class Use> void forGradientBlocks(const GradientRequest<T>& r, Use useBlock) {
+  // Sums that ran along a very long side would drift away: there they start anew from time to time.
+  const auto use = [&](const KelRect& area, KelBorderKind border) {
+    const auto part = [](int64_t rest) { return int(rest < 1 << 16 ? rest : 1 << 15); };
+    for (int y = 0, height; y < area.height; y += height) {
+      height = part(area.height - y);
+      for (int x = 0, width; x < area.width; x += width) {
+        width = part(area.width - x);
+        useBlock(KelRect{area.x + x, area.y + y, width, height},
+                 border | (y > 0 ? kelBorderInMemTop : 0) | (y + height < area.height ? kelBorderInMemBottom : 0) |
+                     (x > 0 ? kelBorderInMemLeft : 0) | (x + width < area.width ? kelBorderInMemRight : 0));
+      }
+    }
+  };
   const KelSize size = r.size;
   const KelBorderKind border = r.border;
   const GradientReach reach(r.window, r.mask);

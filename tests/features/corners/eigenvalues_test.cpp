@@ -185,6 +185,26 @@ TEST(Eigenvalues, PlainFormsReplicateAndMayOverwriteTheirSource) {
   EXPECT_TRUE(test::same(expected, image));
 }
 
+template <class T, class Run> void checkPlain(Run run, int channels) {
+  const Request r{kelEigenKernelScharr, 3, 5, kelBorderReplicate};
+  const KelSize size{37, 11};
+  Image<T> image(size.width, size.height);
+  Image<float> out(size.width, size.height, channels, {.gap = 4}), expected(size.width, size.height, channels);
+  image.randomize(1, 0, 255);
+  ASSERT_EQ(find(image.at(), image.step, T(0), expected, r), kelOk);
+  const Buffer buffer = bufferFor<T>(size, r);
+  ASSERT_EQ(run(image.at(), image.step, out.at(), out.step, size, r.kernel, r.aperture, r.window, buffer.data()),
+            kelOk);
+  EXPECT_TRUE(test::same(expected, out));
+}
+
+TEST(Eigenvalues, PlainForms) {
+  checkPlain<uint8_t>(keliMinEigenVal_8u32f_C1R, 1);
+  checkPlain<float>(keliMinEigenVal_32f_C1R, 1);
+  checkPlain<uint8_t>(keliEigenValsVecs_8u32f_C1R, 6);
+  checkPlain<float>(keliEigenValsVecs_32f_C1R, 6);
+}
+
 TEST(Eigenvalues, RefusesWhatItCannotDo) {
   float pixels[64] = {}, out[6 * 64], untouched = out[0] = 5;
   uint8_t buffer[8192];

@@ -142,6 +142,10 @@ TEST(HoughLines, ManySmallCells) {
   compare(image, {0.001f, 0.1f}, 1, 100000, nullptr);
   compare(image, {0.001f, 0.1f}, 1, 100000, &all);
 
+  Image<uint8_t> wide(40000, 3);
+  wide.fill([](int x, int, int) { return x % 1000 == 0; });
+  compare(wide, {4, 0.5f}, 1, 1000, nullptr);
+
   Image<uint8_t> small(8, 8);  // distances in 1024ths of a cell exceed 32 bits
   small.randomize(2, 0, 1);
   compare(small, {5e-6f, 0.5f}, 1, 100, nullptr);

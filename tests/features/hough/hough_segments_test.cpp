@@ -154,6 +154,14 @@ TEST(HoughSegments, FindsALineByItself) {
   EXPECT_TRUE(x1 == 7 && y1 == 44 && x2 == 7 && y2 == 5) << x1 << " " << y1 << " " << x2 << " " << y2;
 }
 
+TEST(HoughSegments, FarToTheRight) {
+  Image<uint8_t> image(40000, 50);
+  image.fill([](int x, int y, int) { return x == 39007 && y >= 5 && y < 45; });
+  const Found found = findSegments(image, {{1, float(M_PI / 2)}, 20, 30, 2, 5});
+  ASSERT_EQ(found.segments.size(), 1u);
+  EXPECT_EQ(found.segments[0].x1, 39007);
+}
+
 TEST(HoughSegments, ChecksAndSizes) {
   constexpr float degree = float(M_PI / 180);
   int specSize = 0, size = 0;

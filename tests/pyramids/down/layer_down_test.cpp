@@ -250,6 +250,7 @@ template <class M> void expectSmoothAndReduce(const M& member, double low, doubl
                                {1, 4, 6, 4, 1},
                                {-1, 3, 9, 3, -1},
                                {-1, -1, 7, -1, -1},
+                               {-1, -1, 5, -1, -1},
                                {1, 6, 15, 20, 15, 6, 1},
                                {0, 0, 0, -1, 6, -1, 0, 0, 0},
                                {1, 2, 3, 4, 5, 9, 5, 4, 3, 2, 1},
@@ -285,7 +286,7 @@ template <class M> void expectSmoothAndReduce(const M& member, double low, doubl
         ASSERT_TRUE(test::same(expected, result, std::is_same_v<T, float> && !isLarge ? 0.001 : 0))
             << size.width << " x " << size.height << ", " << taps << " taps, rate " << rate;
 
-        // Over the beginning or the end of the source the result is the same.
+        // Over the beginning, the end or the last corner of the source the result is the same.
         if (size.height != 17) continue;
         for (const int top : {0, size.height - 1}) {
           Image<T> both(size.width, top + size.height, M::channels);
@@ -295,6 +296,14 @@ template <class M> void expectSmoothAndReduce(const M& member, double low, doubl
                     kelOk);
           result.fill([&](int x, int y, int c) { return both.get(x, top + y, c); });
           ASSERT_TRUE(test::same(expected, result, std::is_same_v<T, float> && !isLarge ? 0.001 : 0)) << "over it";
+          const int left = size.width - reduced.width, down = size.height - reduced.height;
+          both.fill([&](int x, int y, int c) { return source.get(x, y % size.height, c); });
+          ASSERT_EQ(member.function(both.at(), both.step, {size.width, size.height}, both.at(left, down), both.step,
+                                    {reduced.width, reduced.height}, state),
+                    kelOk);
+          result.fill([&](int x, int y, int c) { return both.get(left + x, down + y, c); });
+          ASSERT_TRUE(test::same(expected, result, std::is_same_v<T, float> && !isLarge ? 0.001 : 0))
+              << "in its corner";
         }
       }
     }
@@ -308,6 +317,14 @@ TEST(LayerDown, ColouredWords) { expectSmoothAndReduce(k16u3, 0, 65535); }
 TEST(LayerDown, Floats) { expectSmoothAndReduce(k32f, -1000, 1000); }
 TEST(LayerDown, ColouredFloats) { expectSmoothAndReduce(k32f3, -1000, 1000); }
 TEST(LayerDown, FloatsWithWideSizes) { expectSmoothAndReduce(k32fL, -1000, 1000); }
+
+TEST(LayerDown, KernelsWithoutASumLeaveNothing) {
+  Image<uint8_t> source(9, 9), result(5, 5);
+  source.randomize(1);
+  const test::Buffer buffer(k8u.stateSize({9, 9}, 2, 5));
+  ASSERT_EQ(k8u.run(source, result, k8u.prepare({9, 9}, 2, {1, -4, 6, -4, 1}, buffer)), kelOk);
+  for (int i = 0; i < 25; ++i) EXPECT_EQ(result.get(i % 5, i / 5), 0);
+}
 
 // A white pixel among black ones becomes far brighter than white, and stays that.
 TEST(LayerDown, SharpenedWhiteStaysWhite) {

@@ -1,8 +1,11 @@
+#include <algorithm>
+#include <optional>
 #include <vector>
 
 #include "kelcv.h"
 #include "pyramids/layer_functions.h"
 #include "pyramids/up/spread.h"
+#include "support/traps.h"
 
 namespace kel::pyramids {
 namespace {
@@ -30,7 +33,11 @@ struct Member : test::LayerFunctions<T, Channels, StateRecord, Wide> {
     const test::Buffer buffer(bytes, misalignment);
     State* state = nullptr;
     ASSERT_EQ(init(&state, to, rate, kernel.data(), taps, 2, buffer.data()), kelOk);
-    ASSERT_EQ(this->run(source, target, state), kelOk);
+    {
+      std::optional<test::Traps> traps;  // kernels that sharpen may go beyond what integers hold
+      if (std::all_of(kernel.begin(), kernel.end(), [](TapValue tap) { return tap >= 0; })) traps.emplace();
+      ASSERT_EQ(this->run(source, target, state), kelOk);
+    }
 
     // Over the source itself the result is the same.
     Image<T> both(target.width, target.height, Channels);
@@ -39,6 +46,13 @@ struct Member : test::LayerFunctions<T, Channels, StateRecord, Wide> {
     ASSERT_EQ(this->function(both.at(), both.step, {source.width, source.height}, both.at(), both.step, to, state),
               kelOk);
     ASSERT_TRUE(test::same(target, both)) << "in place";
+    const int left = target.width - source.width, top = target.height - source.height;
+    for (int y = 0; y < source.height; ++y)
+      std::memcpy(both.at(left, top + y), source.at(0, y), size_t(source.width * Channels) * sizeof(T));
+    ASSERT_EQ(
+        this->function(both.at(left, top), both.step, {source.width, source.height}, both.at(), both.step, to, state),
+        kelOk);
+    ASSERT_TRUE(test::same(target, both)) << "from its corner";
   }
 };
 constexpr Member<uint8_t, 1> k8u{
@@ -65,9 +79,9 @@ template <class T, class KernelTap> std::vector<float> prepared(const std::vecto
   std::vector<float> taps;
   for (const KernelTap tap : kernel) {
     if constexpr (std::is_same_v<T, float>)
-      taps.push_back(tap * (1 / sum));
+      taps.push_back(tap * (sum == 0 ? 1 : 1 / sum));
     else
-      taps.push_back(float(std::floor(std::floor(16384 * double(tap) / sum + 0.5) / 2)));
+      taps.push_back(sum == 0 ? float(tap) : float(std::floor(std::floor(16384 * double(tap) / sum + 0.5) / 2)));
   }
   return taps;
 }
@@ -139,6 +153,7 @@ template <class M> void expectEnlarged(const M& member, double low, double high)
   for (const Kernel& kernel : {Kernel{1, 2, 1},
                                {1, 4, 6, 4, 1},
                                {-1, 4, -1},
+                               {-1, -2, 6, -2, -1},
                                {-1, 3, 9, 3, -1},
                                {1, 3, 5, 7, 5, 3, 1},
                                {1, 1, 2, 3, 5, 7, 8, 9, 8, 7, 5, 3, 2, 1, 1}}) {

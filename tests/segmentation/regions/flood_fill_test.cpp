@@ -259,6 +259,13 @@ TEST(FloodFill, ReturnsIfTheSeedHasTheNewValue) {
   EXPECT_EQ(region.area, -1);
 }
 
+TEST(FloodFill, TheNewColourMayLieInTheImage) {
+  uint8_t image[] = {1, 2, 3, 1, 2, 3, 1, 2, 3}, buffer[100];
+  KelFillRegion region;
+  ASSERT_EQ(keliFloodFill_4Con_8u_C3IR(image, 3, {1, 3}, {0, 0}, image + 1, &region, buffer), kelOk);
+  for (int i = 0; i < 9; ++i) EXPECT_EQ(image[i], i % 3 == 0 ? 2 : i % 3 == 1 ? 3 : 1);
+}
+
 TEST(FloodFill, RefusesWhatItCannotDo) {
   float image[12] = {}, colour[3] = {}, bad[3] = {0, 0, -1};
   uint8_t buffer[500];
@@ -272,8 +279,9 @@ TEST(FloodFill, RefusesWhatItCannotDo) {
   EXPECT_EQ(fill(colour, colour, 23, {2, 2}, {9, 9}), kelErrStep);
   EXPECT_EQ(fill(colour, colour, 24, {1 << 28, 2}, {9, 9}), kelErrStep);  // a row of 3 GiB
   EXPECT_EQ(fill(colour, colour, 26, {2, 2}, {9, 9}), kelErrStepMultiple);
-  EXPECT_EQ(fill(colour, bad, 24, {2, 2}, {2, 0}), kelErrOutOfRange);
-  EXPECT_EQ(fill(colour, bad, 24, {2, 2}, {0, -1}), kelErrOutOfRange);
+  EXPECT_EQ(fill(colour, colour, 24, {2, 2}, {2, 0}), kelErrOutOfRange);
+  EXPECT_EQ(fill(colour, colour, 24, {2, 2}, {0, -1}), kelErrOutOfRange);
+  EXPECT_EQ(fill(colour, colour, 24, {2, 2}, {0, 2}), kelErrOutOfRange);
   EXPECT_EQ(fill(colour, bad, 24, {2, 2}, {0, 0}), kelErrOutOfRange);
   EXPECT_EQ(fill(colour, colour, 24, {2, 2}, {0, 0}), kelOk);
 }
