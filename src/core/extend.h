@@ -12,6 +12,11 @@
 
 namespace kel {
 
+// The pixel of a constant border. For others it may be anything, and is not looked at.
+template <int Channels, class T> OwnPixel<T, Channels> ownBorderValue(KelBorderKind word, const T* value) {
+  return kindOf(word) == kelBorderConst ? value : nullptr;
+}
+
 // out[i] = from[-i]: a reflection.
 template <int PixelSize> void copyReversed(const Pixel<PixelSize>* from, Pixel<PixelSize>* out, int64_t count) {
   constexpr int inVector = 16 / PixelSize;

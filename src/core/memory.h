@@ -17,6 +17,20 @@ namespace kel {
 // that a NaN keeps its bits.
 template <int Size> struct __attribute__((may_alias)) Pixel { uint8_t bytes[Size]; };
 
+// A pixel that callers pass by its address, copied before anything is written: theirs may lie in the destination.
+// Stands wherever the address stood; none stays none.
+template <class T, int Channels> class OwnPixel {
+ public:
+  OwnPixel(const T* passed) : isThere_(passed) {
+    if (passed) std::memcpy(values_, passed, sizeof values_);
+  }
+  operator const T*() const { return isThere_ ? values_ : nullptr; }
+
+ private:
+  T values_[Channels] = {};
+  bool isThere_;
+};
+
 // `count` copies of one pixel. Borders are made of very short fills, so these are stores of the pattern
 // that overlap where the length is no power of two; long ones are the C library's wherever it has them.
 template <int Size> void fillPixels(const void* value, void* dst, int64_t count) {

@@ -1,6 +1,7 @@
 // The dilation of an image minus its erosion.
 #include "core/buffer_size.h"
 #include "core/check.h"
+#include "core/extend.h"
 #include "morphology/bits.h"
 #include "morphology/difference.h"
 #include "morphology/dilate_erode.h"
@@ -14,9 +15,11 @@ namespace {
 
 // Both steps, and what they are followed by.
 template <class T, int Channels, class Size, class Spec>
-KelResult dilateMinusErode(Rows<const T> source, Rows<T> destination, Size size, KelBorderKind border, const T* value,
-                           const Spec* dilated, const Spec* eroded, uint8_t* buffer, bool raises) {
+KelResult dilateMinusErode(Rows<const T> source, Rows<T> destination, Size size, KelBorderKind border,
+                           const T* borderValue, const Spec* dilated, const Spec* eroded, uint8_t* buffer,
+                           bool raises) {
   const int64_t width = int64_t(size.width) * Channels;
+  const auto value = ownBorderValue<Channels>(border, borderValue);
   Scratch scratch(buffer);
   const Rows<T> erosion = takeImage<T>(scratch, width, size.height);
   uint8_t* const work = scratch.take<uint8_t>(0);

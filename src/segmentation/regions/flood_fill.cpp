@@ -18,7 +18,7 @@ template <class T, int Channels> struct Fill {
   Rows<T> image;
   KelSize size;
   KelPoint seed;
-  const T* newValue;
+  OwnPixel<T, Channels> newValue;
   KelFillRegion* region;
   void* buffer;
 
@@ -59,8 +59,9 @@ KelResult fillGrown(const Fill<T, Channels>& fill, Reach reach, const Joins& joi
 template <class T, int Channels> KelResult fillEqual(const Fill<T, Channels>& fill, Reach reach) {
   if (const KelResult failed = fill.check()) return failed;
   const Interval<T, Channels> equal(fill.seedPixel(), fill.seedPixel());
-  if (equal.contains(anywhere(fill.newValue))) return kelOk;
-  return fill.report(fillInterval(fill.image, fill.size, fill.seed, equal, fill.newValue, reach, 0, fill.buffer));
+  if (equal.contains(anywhere<const T>(fill.newValue))) return kelOk;
+  return fill.report(
+      fillInterval<T, Channels>(fill.image, fill.size, fill.seed, equal, fill.newValue, reach, 0, fill.buffer));
 }
 
 template <class T, int Channels>
@@ -81,7 +82,7 @@ KelResult fillRange(const Fill<T, Channels>& fill, const T* minDelta, const T* m
   if (!minDelta || !maxDelta) return kelErrNullPtr;
   if (const KelResult failed = fill.check()) return failed;
   const auto* const seed = fill.seedPixel();
-  if (returnsIfPainted && Interval<T, Channels>(seed, seed).contains(anywhere(fill.newValue))) return kelOk;
+  if (returnsIfPainted && Interval<T, Channels>(seed, seed).contains(anywhere<const T>(fill.newValue))) return kelOk;
 
   T low[Channels], high[Channels];
   for (int c = 0; c < Channels; ++c) {
@@ -94,14 +95,14 @@ KelResult fillRange(const Fill<T, Channels>& fill, const T* minDelta, const T* m
     }
   }
   const Interval<T, Channels> range(anywhere(low), anywhere(high));
-  if (range.contains(anywhere(fill.newValue))) {
+  if (range.contains(anywhere<const T>(fill.newValue))) {
     // Painted pixels would look as if they were still to be filled.
     return fillGrown(fill, reach,
                      [range](const Anywhere<T>* pixel, const Anywhere<T>*) { return range.contains(pixel); });
   }
   const int64_t capacity = int64_t(fill.size.width) * fill.size.height / 4;
   return fill.report(
-      fillInterval(fill.image, fill.size, fill.seed, range, fill.newValue, reach, capacity, fill.buffer));
+      fillInterval<T, Channels>(fill.image, fill.size, fill.seed, range, fill.newValue, reach, capacity, fill.buffer));
 }
 
 }  // namespace
