@@ -17,21 +17,22 @@
 namespace kel::distance {
 namespace {
 
-class EuclideanDistances {
+// Floats hold the squares of so many columns. With them, zero pixels further right would lie a pixel or more from the
+// nearest one.
+constexpr int kWidestForFloats = 4096;
+
+// `Position`: the type of boundaries between parabolas; double in wide rows.
+template <class Position> class EuclideanDistances {
  public:
   EuclideanDistances(Rows<const uint8_t> src, Rows<float> dst, KelSize size, uint8_t* buffer)
       : src_(src), dst_(dst), width_(size.width), height_(size.height) {
     Scratch scratch(buffer);
-    squares_ = scratch.take<float>(width_);
     halfReciprocals_ = scratch.take<float>(width_);
     columns_ = scratch.take<int32_t>(width_);
     lowest_ = scratch.take<float>(width_);
-    if (isWide())
-      wideParabolas_ = scratch.take<Parabola<double>>(width_ + 1);
-    else
-      parabolas_ = scratch.take<Parabola<float>>(width_ + 1);
+    atZero_ = scratch.take<float>(width_);
+    parabolas_ = scratch.take<Parabola>(width_ + 1);
     nearColumns_ = scratch.take<uint16_t>(3 * width_ + 2 * kGroup) + width_ + kGroup;
-    for (int64_t d = 0; d < width_; ++d) squares_[d] = float(d * d);
     for (int64_t d = 1; d < width_; ++d) halfReciprocals_[d] = float(0.5 / double(d));
     std::fill(nearColumns_ - width_ - kGroup, nearColumns_, kFar);
     std::fill(nearColumns_ + width_, nearColumns_ + 2 * width_ + kGroup, kFar);
@@ -44,24 +45,17 @@ class EuclideanDistances {
     for (int64_t y = 0; y < height_; ++y) {
       auto* const row = dst_[y];
       measureColumns(row);
-      farthest = canSearch() && farthest <= kNear * kNear ? search(row)
-                 : isWide()                               ? envelope(row, wideParabolas_)
-                                                          : envelope(row, parabolas_);
-      float* const squares = reinterpret_cast<float*>(row);
+      farthest = width_ >= kGroup && farthest <= kNear * kNear ? search(row) : envelope(row);
+      float* const squares = dst_.from(y, 0).first();
       SqrtKernel_32f(squares, squares, width_);
     }
   }
 
  private:
-  template <class Real> struct Parabola {
-    Real from;  // where it begins to be the lowest of all
-    Real atZero;
-    float lowest;  // at x
+  struct Parabola {
+    Position from;  // where it begins to be the lowest of all
     int32_t x;
   };
-
-  // Do squares of columns lose too many digits in single precision?
-  bool isWide() const { return width_ > 1 << 14; }
 
   // --- Along the columns ---
 
@@ -75,7 +69,10 @@ class EuclideanDistances {
         for (int64_t x = 0; x < width_; ++x) count[x] = src[x] ? int32_t(height_) : 0;
       } else {
         const auto* const below = counts[y + 1];
-        for (int64_t x = 0; x < width_; ++x) count[x] = src[x] ? below[x] + 1 : 0;
+        for (int64_t x = 0; x < width_; ++x) {
+          const int32_t further = below[x] + 1;
+          count[x] = src[x] ? further : 0;
+        }
       }
     }
   }
@@ -89,46 +86,42 @@ class EuclideanDistances {
 
   // --- Along a row: writes squared distances and returns the largest ---
 
-  // Single precision in this very order is part of the promised bits: in rows of some thousand pixels a
-  // boundary may fall on the wrong side of a pixel.
-  template <class Real> float envelope(Anywhere<float>* out, Parabola<Real>* const parabolas) const {
-    const int32_t height = int32_t(height_);
-    for (int64_t x = 0; x < width_; ++x) {
+  // Where the parabola of column x becomes lower than that of a column to its left.
+  Position crossing(int32_t left, int32_t x) const {
+    const float halfReciprocal = halfReciprocals_[x - left];
+    // Single precision in this very order is part of the promised bits.
+    if constexpr (std::is_same_v<Position, float>) return (atZero_[x] - atZero_[left]) * halfReciprocal;
+    return (lowest_[x] - lowest_[left]) * halfReciprocal + 0.5 * (x + left);
+  }
+
+  float envelope(Anywhere<float>* out) const {
+    const int32_t width = int32_t(width_), height = int32_t(height_);
+    for (int32_t x = 0; x < width; ++x) {
       const float column = float(columns_[x]);
       lowest_[x] = columns_[x] < height ? column * column : FLT_MAX;
+      atZero_[x] = lowest_[x] + float(x) * float(x);
     }
-    Parabola<Real>* top = parabolas;
-    *top = {-FLT_MAX, lowest_[0], lowest_[0], 0};
-    for (int32_t x = 1; x < width_; ++x) {
-      const Real atZero = lowest_[x] + (std::is_same_v<Real, float> ? squares_[x] : Real(x) * x);
-      const auto crossing = [&] {
-        const int32_t apart = x - top->x;
-        return (atZero - top->atZero) * (std::is_same_v<Real, float> ? halfReciprocals_[apart] : Real(0.5) / apart);
-      };
-      Real from = crossing();
-      while (from <= top->from) --top, from = crossing();
-      *++top = {from, atZero, lowest_[x], x};
+    Parabola* top = parabolas_;
+    *top = {-FLT_MAX, 0};
+    for (int32_t x = 1; x < width; ++x) {
+      Position from = crossing(top->x, x);
+      while (from <= top->from) --top, from = crossing(top->x, x);
+      *++top = {from, x};
     }
     top[1].from = FLT_MAX;
 
-    const Parabola<Real>* under = parabolas;
+    const Parabola* under = parabolas_;
     float farthest = 0;
-    for (int32_t x = 0; x < width_; ++x) {
-      while (under[1].from < Real(x)) ++under;
-      const float square = under->lowest + squares_[std::abs(x - under->x)];
+    for (int32_t x = 0; x < width; ++x) {
+      while (under[1].from < Position(x)) ++under;
+      const float aside = float(x - under->x), square = lowest_[under->x] + aside * aside;
       farthest = std::max(farthest, square);
       out[x] = square;
     }
     return farthest;
   }
 
-  // Does the search find what the envelope would? It does where floats hold every square, and the boundaries
-  // between parabolas to less than the smallest step between them.
-  bool canSearch() const {
-    return width_ >= kGroup && width_ <= 2048 && width_ * width_ + height_ * height_ <= 1 << 24;
-  }
-
-  // For distances below 256, whose squares fit 16 bits.
+  // The same where all distances are below 256, so that their squares fit 16 bits.
   float search(Anywhere<float>* out) const {
     const uint16_t beyond = uint16_t(std::min<int64_t>(height_, 256));
     for (int64_t x = 0; x < width_; ++x) {
@@ -164,18 +157,20 @@ class EuclideanDistances {
     return most;
   }
 
-  static constexpr int kNear = 128;         // pixels within which it pays to search; less than 254
+  static constexpr int kNear = 88;          // pixels within which it pays to search; less than 254
   static constexpr int kGroup = 16;         // pixels that search together
   static constexpr uint16_t kFar = 0xFFFF;  // no zero pixel near
+  // Parabolas that matter there are exact in floats too: searching and they find the same.
+  static_assert((kWidestForFloats - 1) * (kWidestForFloats - 1) + (kNear + 1) * (kNear + 1) <= 1 << 24);
 
   Rows<const uint8_t> src_;
   Rows<float> dst_;
   int64_t width_, height_;
-  float *squares_, *halfReciprocals_;
+  float* halfReciprocals_;
   int32_t* columns_;  // distances in the columns
-  float* lowest_;     // their squares
-  Parabola<float>* parabolas_ = nullptr;
-  Parabola<double>* wideParabolas_ = nullptr;
+  float* lowest_;     // their squares: each the lowest point of a parabola
+  float* atZero_;     // the same parabolas in the first column
+  Parabola* parabolas_;
   uint16_t* nearColumns_;  // the squares of short ones, and a row's width of kFar on both sides
 };
 
@@ -196,6 +191,10 @@ KelResult keliTrueDistanceTransform_8u32f_C1R(const uint8_t* pSrc, int srcStep, 
   const kel::Rows<float> dst(pDst, dstStep);
   if (!src || !dst || !pBuffer) return kelErrNullPtr;
   if (const KelResult failed = kel::checkImages(roiSize.width, roiSize.height, src, dst)) return failed;
-  kel::distance::EuclideanDistances(src, dst, roiSize, pBuffer).run();
+  if (roiSize.width <= kel::distance::kWidestForFloats) {
+    kel::distance::EuclideanDistances<float>(src, dst, roiSize, pBuffer).run();
+  } else {
+    kel::distance::EuclideanDistances<double>(src, dst, roiSize, pBuffer).run();
+  }
   return kelOk;
 }

@@ -67,17 +67,24 @@ TEST(Euclidean, FarAway) {
   }
 }
 
-// Squares of far columns have more digits than a float.
-TEST(Euclidean, AlongAWideRow) {
-  constexpr int apart = 50, width = 300 * 1000 + 1;
-  Image<uint8_t> source(width, 1);
-  Image<float> out(width, 1);
-  source.fill([](int x, int, int) { return x % apart; });
-  test::Buffer buffer(bufferSize(out.size()));
-  ASSERT_EQ(
-      keliTrueDistanceTransform_8u32f_C1R(source.at(), source.step, out.at(), out.step, out.size(), buffer.data()),
-      kelOk);
-  for (int x = 0; x < width; ++x) ASSERT_NEAR(out.get(x, 0), std::min(x % apart, apart - x % apart), 1e-4) << x;
+// Squares of far columns have more digits than a float. Zero pixels lie in the first and in the second row by turns.
+TEST(Euclidean, AlongWideRows) {
+  for (const auto& [width, apart] : {std::pair{5000, 1}, {5000, 7}, {300001, 50}}) {
+    Image<uint8_t> source(width, 2);
+    Image<float> out(width, 2), expected(width, 2);
+    source.fill([apart = apart](int x, int y, int) { return x % apart != 0 || x / apart % 2 != y; });
+    expected.fill([apart = apart, last = (width - 1) / apart](int x, int y, int) {
+      double nearest = 1e9;
+      for (int i = std::max(x / apart - 1, 0); i <= std::min(x / apart + 2, last); ++i)
+        nearest = std::min(nearest, std::hypot(x - i * apart, y - i % 2));
+      return nearest;
+    });
+    test::Buffer buffer(bufferSize(out.size()));
+    ASSERT_EQ(
+        keliTrueDistanceTransform_8u32f_C1R(source.at(), source.step, out.at(), out.step, out.size(), buffer.data()),
+        kelOk);
+    EXPECT_TRUE(test::same(expected, out, 1e-4)) << width << " wide";
+  }
 }
 
 TEST(Euclidean, SizesAndChecks) {
