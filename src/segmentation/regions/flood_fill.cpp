@@ -11,99 +11,112 @@
 namespace kel::segmentation {
 namespace {
 
-enum Reach { fourNeighbours = 0, eightNeighbours = 1 };
-
-// What all fills are given.
-template <class T, int Channels> struct Fill {
-  Rows<T> image;
-  KelSize size;
-  KelPoint seed;
-  OwnPixel<T, Channels> newValue;
-  KelFillRegion* region;
-  void* buffer;
-
-  KelResult check() const {
-    if (!newValue || !region || !buffer) return kelErrNullPtr;
-    if (const KelResult failed = checkImages(int64_t(size.width) * Channels, size.height, image)) return failed;
-    if (seed.x < 0 || seed.x >= size.width || seed.y < 0 || seed.y >= size.height) return kelErrOutOfRange;
-    return kelOk;
-  }
-
-  const Anywhere<T>* seedPixel() const { return image[seed.y] + int64_t(seed.x) * Channels; }
-
-  KelResult report(const Extent& filled) const {
-    *region = {double(filled.area), {}, filled.rect()};
-    for (int c = 0; c < Channels; ++c) region->value[c] = double(newValue[c]);
-    return kelOk;
-  }
-};
-
 int64_t growthBytes(KelSize size) {
   return (int64_t(size.width) + 2) * (int64_t(size.height) + 2) + 16 * int64_t(size.width) * size.height + 64;
 }
 
-template <class T, int Channels, class Joins>
-KelResult fillGrown(const Fill<T, Channels>& fill, Reach reach, const Joins& joins) {
-  const int64_t pixels = int64_t(fill.size.width) * fill.size.height;
-  Scratch scratch(fill.buffer);
-  Run* const runs = scratch.take<Run>(pixels, alignof(Run));
-  uint8_t* const taken = scratch.take<uint8_t>(pixels, 1);
-  std::memset(taken, 0, size_t(pixels));
+template <class T, int Channels> class Fill {
+ public:
+  // The value of a single channel is passed by itself, a colour by its address.
+  using Value = std::conditional_t<Channels == 1, T, const T*>;
 
-  RegionGrower<T, Channels, Joins> grower(fill.image, fill.size, reach, joins, taken, runs);
-  const Extent grown = grower.grow(fill.seed);
-  grower.paintRegion(fill.image, fill.newValue);
-  return fill.report(grown);
-}
+  Fill(T* image, int step, KelSize size, KelPoint seed, Value newValue, KelFillRegion* region, void* buffer)
+      : image_(image, step), size_(size), seed_(seed), newValue_(own(newValue)), region_(region), buffer_(buffer) {}
 
-template <class T, int Channels> KelResult fillEqual(const Fill<T, Channels>& fill, Reach reach) {
-  if (const KelResult failed = fill.check()) return failed;
-  const Interval<T, Channels> equal(fill.seedPixel(), fill.seedPixel());
-  if (equal.contains(anywhere<const T>(fill.newValue))) return kelOk;
-  return fill.report(
-      fillInterval<T, Channels>(fill.image, fill.size, fill.seed, equal, fill.newValue, reach, 0, fill.buffer));
-}
-
-template <class T, int Channels>
-KelResult fillGradient(const Fill<T, Channels>& fill, const T* minDelta, const T* maxDelta, Reach reach) {
-  if (!minDelta || !maxDelta) return kelErrNullPtr;
-  if (const KelResult failed = fill.check()) return failed;
-  if constexpr (std::is_floating_point_v<T>) {
-    for (int c = 0; c < Channels; ++c) {
-      if (minDelta[c] < 0 || maxDelta[c] < 0) return kelErrOutOfRange;
-    }
+  KelResult equal(int neighbours) const {
+    if (const KelResult failed = check()) return failed;
+    const Interval<T, Channels> equal(seedPixel(), seedPixel());
+    return staysIn(equal) ? kelOk : paintInterval(neighbours, equal, 0);
   }
-  return fillGrown(fill, reach, Tolerance<T, Channels>(minDelta, maxDelta));
-}
 
-template <class T, int Channels>
-KelResult fillRange(const Fill<T, Channels>& fill, const T* minDelta, const T* maxDelta, Reach reach,
-                    bool returnsIfPainted = false) {
-  if (!minDelta || !maxDelta) return kelErrNullPtr;
-  if (const KelResult failed = fill.check()) return failed;
-  const auto* const seed = fill.seedPixel();
-  if (returnsIfPainted && Interval<T, Channels>(seed, seed).contains(anywhere<const T>(fill.newValue))) return kelOk;
-
-  T low[Channels], high[Channels];
-  for (int c = 0; c < Channels; ++c) {
+  KelResult gradient(int neighbours, Value minDelta, Value maxDelta) const {
+    const OwnPixel<T, Channels> least = own(minDelta), most = own(maxDelta);
+    if (!least || !most) return kelErrNullPtr;
+    if (const KelResult failed = check()) return failed;
     if constexpr (std::is_floating_point_v<T>) {
-      low[c] = seed[c] - minDelta[c];
-      high[c] = seed[c] + maxDelta[c];
-    } else {
-      low[c] = saturate<T>(int64_t(seed[c]) - minDelta[c]);
-      high[c] = saturate<T>(int64_t(seed[c]) + maxDelta[c]);
+      for (int c = 0; c < Channels; ++c) {
+        if (least[c] < 0 || most[c] < 0) return kelErrOutOfRange;
+      }
     }
+    return paintGrown(neighbours, Tolerance<T, Channels>(least, most));
   }
-  const Interval<T, Channels> range(anywhere(low), anywhere(high));
-  if (range.contains(anywhere<const T>(fill.newValue))) {
+
+  KelResult range(int neighbours, Value minDelta, Value maxDelta) const {
+    const OwnPixel<T, Channels> least = own(minDelta), most = own(maxDelta);
+    if (!least || !most) return kelErrNullPtr;
+    if (const KelResult failed = check()) return failed;
+    const auto* const seed = seedPixel();
+    // Callers know that this one does nothing then, and that the others fill.
+    if (std::is_same_v<T, uint8_t> && Channels == 1 && neighbours == 8 && staysIn({seed, seed})) return kelOk;
+
+    T low[Channels], high[Channels];
+    for (int c = 0; c < Channels; ++c) {
+      if constexpr (std::is_floating_point_v<T>) {
+        low[c] = seed[c] - least[c];
+        high[c] = seed[c] + most[c];
+      } else {
+        low[c] = saturate<T>(int64_t(seed[c]) - least[c]);
+        high[c] = saturate<T>(int64_t(seed[c]) + most[c]);
+      }
+    }
+    const Interval<T, Channels> range(anywhere(low), anywhere(high));
+    if (!staysIn(range)) return paintInterval(neighbours, range, int64_t(size_.width) * size_.height / 4);
     // Painted pixels would look as if they were still to be filled.
-    return fillGrown(fill, reach,
-                     [range](const Anywhere<T>* pixel, const Anywhere<T>*) { return range.contains(pixel); });
+    return paintGrown(neighbours, [range](const auto* pixel, const auto*) { return range.contains(pixel); });
   }
-  const int64_t capacity = int64_t(fill.size.width) * fill.size.height / 4;
-  return fill.report(
-      fillInterval<T, Channels>(fill.image, fill.size, fill.seed, range, fill.newValue, reach, capacity, fill.buffer));
-}
+
+ private:
+  static OwnPixel<T, Channels> own(const Value& value) {
+    if constexpr (Channels == 1)
+      return &value;
+    else
+      return value;
+  }
+
+  KelResult check() const {
+    if (!newValue_ || !region_ || !buffer_) return kelErrNullPtr;
+    if (const KelResult failed = checkImages(int64_t(size_.width) * Channels, size_.height, image_)) return failed;
+    if (seed_.x < 0 || seed_.x >= size_.width || seed_.y < 0 || seed_.y >= size_.height) return kelErrOutOfRange;
+    return kelOk;
+  }
+
+  const Anywhere<T>* seedPixel() const { return image_[seed_.y] + int64_t(seed_.x) * Channels; }
+
+  // Would painted pixels lie in it, too?
+  bool staysIn(const Interval<T, Channels>& interval) const { return interval.contains(anywhere<const T>(newValue_)); }
+
+  KelResult paintInterval(int neighbours, const Interval<T, Channels>& interval, int64_t capacity) const {
+    return report(fillInterval(image_, size_, seed_, interval, newValue_, neighbours == 8, capacity, buffer_));
+  }
+
+  template <class Joins> KelResult paintGrown(int neighbours, const Joins& joins) const {
+    const int64_t pixels = int64_t(size_.width) * size_.height;
+    Scratch scratch(buffer_);
+    Run* const runs = scratch.take<Run>(pixels, alignof(Run));
+    uint8_t* const taken = scratch.take<uint8_t>(pixels, 1);
+    std::memset(taken, 0, size_t(pixels));
+
+    RegionGrower<T, Channels, Joins> grower(image_, size_, neighbours == 8, joins, taken, runs);
+    const Extent grown = grower.grow(seed_);
+    grower.paintRegion(image_, newValue_);
+    return report(grown);
+  }
+
+  KelResult report(const Extent& filled) const {
+    *region_ = {double(filled.area), {}, filled.rect()};
+    for (int c = 0; c < Channels; ++c) region_->value[c] = double(newValue_[c]);
+    return kelOk;
+  }
+
+  Rows<T> image_;
+  KelSize size_;
+  KelPoint seed_;
+  OwnPixel<T, Channels> newValue_;
+  KelFillRegion* region_;
+  void* buffer_;
+};
+template <class T> Fill(T*, int, KelSize, KelPoint, T, KelFillRegion*, void*) -> Fill<T, 1>;
+template <class T> Fill(T*, int, KelSize, KelPoint, const T*, KelFillRegion*, void*) -> Fill<T, 3>;
 
 }  // namespace
 }  // namespace kel::segmentation
@@ -117,209 +130,195 @@ KelResult keliFloodFillGetSize_Grad(KelSize roiSize, int* pBufferSize) {
 
 KelResult keliFloodFill_4Con_8u_C1IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed, uint8_t newVal,
                                      KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::fillEqual<uint8_t, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
-                                                  kel::segmentation::fourNeighbours);
+  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer).equal(4);
 }
 KelResult keliFloodFill_8Con_8u_C1IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed, uint8_t newVal,
                                      KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::fillEqual<uint8_t, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
-                                                  kel::segmentation::eightNeighbours);
+  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer).equal(8);
 }
 KelResult keliFloodFill_4Con_8u_C3IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                      const uint8_t* pNewVal, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::fillEqual<uint8_t, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
-                                                  kel::segmentation::fourNeighbours);
+  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer).equal(4);
 }
 KelResult keliFloodFill_8Con_8u_C3IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                      const uint8_t* pNewVal, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::fillEqual<uint8_t, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
-                                                  kel::segmentation::eightNeighbours);
+  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer).equal(8);
 }
 KelResult keliFloodFill_4Con_16u_C1IR(uint16_t* pImage, int imageStep, KelSize roiSize, KelPoint seed, uint16_t newVal,
                                       KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::fillEqual<uint16_t, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
-                                                   kel::segmentation::fourNeighbours);
+  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer).equal(4);
 }
 KelResult keliFloodFill_8Con_16u_C1IR(uint16_t* pImage, int imageStep, KelSize roiSize, KelPoint seed, uint16_t newVal,
                                       KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::fillEqual<uint16_t, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
-                                                   kel::segmentation::eightNeighbours);
+  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer).equal(8);
 }
 KelResult keliFloodFill_4Con_16u_C3IR(uint16_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                       const uint16_t* pNewVal, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::fillEqual<uint16_t, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
-                                                   kel::segmentation::fourNeighbours);
+  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer).equal(4);
 }
 KelResult keliFloodFill_8Con_16u_C3IR(uint16_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                       const uint16_t* pNewVal, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::fillEqual<uint16_t, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
-                                                   kel::segmentation::eightNeighbours);
+  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer).equal(8);
 }
 KelResult keliFloodFill_4Con_32s_C1IR(int32_t* pImage, int imageStep, KelSize roiSize, KelPoint seed, int newVal,
                                       KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::fillEqual<int, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
-                                              kel::segmentation::fourNeighbours);
+  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer).equal(4);
 }
 KelResult keliFloodFill_8Con_32s_C1IR(int32_t* pImage, int imageStep, KelSize roiSize, KelPoint seed, int newVal,
                                       KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::fillEqual<int, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
-                                              kel::segmentation::eightNeighbours);
+  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer).equal(8);
 }
 KelResult keliFloodFill_4Con_32f_C1IR(float* pImage, int imageStep, KelSize roiSize, KelPoint seed, float newVal,
                                       KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::fillEqual<float, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
-                                                kel::segmentation::fourNeighbours);
+  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer).equal(4);
 }
 KelResult keliFloodFill_8Con_32f_C1IR(float* pImage, int imageStep, KelSize roiSize, KelPoint seed, float newVal,
                                       KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::fillEqual<float, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
-                                                kel::segmentation::eightNeighbours);
+  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer).equal(8);
 }
 KelResult keliFloodFill_4Con_32f_C3IR(float* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                       const float* pNewVal, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::fillEqual<float, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
-                                                kel::segmentation::fourNeighbours);
+  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer).equal(4);
 }
 KelResult keliFloodFill_8Con_32f_C3IR(float* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                       const float* pNewVal, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::fillEqual<float, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
-                                                kel::segmentation::eightNeighbours);
+  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer).equal(8);
 }
 KelResult keliFloodFill_Grad4Con_8u_C1IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed, uint8_t newVal,
                                          uint8_t minDelta, uint8_t maxDelta, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::fillGradient<uint8_t, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
-                                                     &minDelta, &maxDelta, kel::segmentation::fourNeighbours);
+  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer)
+      .gradient(4, minDelta, maxDelta);
 }
 KelResult keliFloodFill_Grad8Con_8u_C1IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed, uint8_t newVal,
                                          uint8_t minDelta, uint8_t maxDelta, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::fillGradient<uint8_t, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
-                                                     &minDelta, &maxDelta, kel::segmentation::eightNeighbours);
+  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer)
+      .gradient(8, minDelta, maxDelta);
 }
 KelResult keliFloodFill_Grad4Con_8u_C3IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                          const uint8_t* pNewVal, const uint8_t* pMinDelta, const uint8_t* pMaxDelta,
                                          KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::fillGradient<uint8_t, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
-                                                     pMinDelta, pMaxDelta, kel::segmentation::fourNeighbours);
+  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer)
+      .gradient(4, pMinDelta, pMaxDelta);
 }
 KelResult keliFloodFill_Grad8Con_8u_C3IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                          const uint8_t* pNewVal, const uint8_t* pMinDelta, const uint8_t* pMaxDelta,
                                          KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::fillGradient<uint8_t, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
-                                                     pMinDelta, pMaxDelta, kel::segmentation::eightNeighbours);
+  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer)
+      .gradient(8, pMinDelta, pMaxDelta);
 }
 KelResult keliFloodFill_Grad4Con_16u_C1IR(uint16_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                           uint16_t newVal, uint16_t minDelta, uint16_t maxDelta, KelFillRegion* pRegion,
                                           uint8_t* pBuffer) {
-  return kel::segmentation::fillGradient<uint16_t, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
-                                                      &minDelta, &maxDelta, kel::segmentation::fourNeighbours);
+  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer)
+      .gradient(4, minDelta, maxDelta);
 }
 KelResult keliFloodFill_Grad8Con_16u_C1IR(uint16_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                           uint16_t newVal, uint16_t minDelta, uint16_t maxDelta, KelFillRegion* pRegion,
                                           uint8_t* pBuffer) {
-  return kel::segmentation::fillGradient<uint16_t, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
-                                                      &minDelta, &maxDelta, kel::segmentation::eightNeighbours);
+  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer)
+      .gradient(8, minDelta, maxDelta);
 }
 KelResult keliFloodFill_Grad4Con_16u_C3IR(uint16_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                           const uint16_t* pNewVal, const uint16_t* pMinDelta, const uint16_t* pMaxDelta,
                                           KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::fillGradient<uint16_t, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
-                                                      pMinDelta, pMaxDelta, kel::segmentation::fourNeighbours);
+  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer)
+      .gradient(4, pMinDelta, pMaxDelta);
 }
 KelResult keliFloodFill_Grad8Con_16u_C3IR(uint16_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                           const uint16_t* pNewVal, const uint16_t* pMinDelta, const uint16_t* pMaxDelta,
                                           KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::fillGradient<uint16_t, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
-                                                      pMinDelta, pMaxDelta, kel::segmentation::eightNeighbours);
+  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer)
+      .gradient(8, pMinDelta, pMaxDelta);
 }
 KelResult keliFloodFill_Grad4Con_32f_C1IR(float* pImage, int imageStep, KelSize roiSize, KelPoint seed, float newVal,
                                           float minDelta, float maxDelta, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::fillGradient<float, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
-                                                   &minDelta, &maxDelta, kel::segmentation::fourNeighbours);
+  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer)
+      .gradient(4, minDelta, maxDelta);
 }
 KelResult keliFloodFill_Grad8Con_32f_C1IR(float* pImage, int imageStep, KelSize roiSize, KelPoint seed, float newVal,
                                           float minDelta, float maxDelta, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::fillGradient<float, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
-                                                   &minDelta, &maxDelta, kel::segmentation::eightNeighbours);
+  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer)
+      .gradient(8, minDelta, maxDelta);
 }
 KelResult keliFloodFill_Grad4Con_32f_C3IR(float* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                           const float* pNewVal, const float* pMinDelta, const float* pMaxDelta,
                                           KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::fillGradient<float, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
-                                                   pMinDelta, pMaxDelta, kel::segmentation::fourNeighbours);
+  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer)
+      .gradient(4, pMinDelta, pMaxDelta);
 }
 KelResult keliFloodFill_Grad8Con_32f_C3IR(float* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                           const float* pNewVal, const float* pMinDelta, const float* pMaxDelta,
                                           KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::fillGradient<float, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
-                                                   pMinDelta, pMaxDelta, kel::segmentation::eightNeighbours);
+  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer)
+      .gradient(8, pMinDelta, pMaxDelta);
 }
 KelResult keliFloodFill_Range4Con_8u_C1IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                           uint8_t newVal, uint8_t minDelta, uint8_t maxDelta, KelFillRegion* pRegion,
                                           uint8_t* pBuffer) {
-  return kel::segmentation::fillRange<uint8_t, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
-                                                  &minDelta, &maxDelta, kel::segmentation::fourNeighbours);
+  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer)
+      .range(4, minDelta, maxDelta);
 }
 KelResult keliFloodFill_Range8Con_8u_C1IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                           uint8_t newVal, uint8_t minDelta, uint8_t maxDelta, KelFillRegion* pRegion,
                                           uint8_t* pBuffer) {
-  return kel::segmentation::fillRange<uint8_t, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
-                                                  &minDelta, &maxDelta, kel::segmentation::eightNeighbours, true);
+  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer)
+      .range(8, minDelta, maxDelta);
 }
 KelResult keliFloodFill_Range4Con_8u_C3IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                           const uint8_t* pNewVal, const uint8_t* pMinDelta, const uint8_t* pMaxDelta,
                                           KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::fillRange<uint8_t, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
-                                                  pMinDelta, pMaxDelta, kel::segmentation::fourNeighbours);
+  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer)
+      .range(4, pMinDelta, pMaxDelta);
 }
 KelResult keliFloodFill_Range8Con_8u_C3IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                           const uint8_t* pNewVal, const uint8_t* pMinDelta, const uint8_t* pMaxDelta,
                                           KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::fillRange<uint8_t, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
-                                                  pMinDelta, pMaxDelta, kel::segmentation::eightNeighbours);
+  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer)
+      .range(8, pMinDelta, pMaxDelta);
 }
 KelResult keliFloodFill_Range4Con_16u_C1IR(uint16_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                            uint16_t newVal, uint16_t minDelta, uint16_t maxDelta,
                                            KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::fillRange<uint16_t, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
-                                                   &minDelta, &maxDelta, kel::segmentation::fourNeighbours);
+  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer)
+      .range(4, minDelta, maxDelta);
 }
 KelResult keliFloodFill_Range8Con_16u_C1IR(uint16_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                            uint16_t newVal, uint16_t minDelta, uint16_t maxDelta,
                                            KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::fillRange<uint16_t, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
-                                                   &minDelta, &maxDelta, kel::segmentation::eightNeighbours);
+  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer)
+      .range(8, minDelta, maxDelta);
 }
 KelResult keliFloodFill_Range4Con_16u_C3IR(uint16_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                            const uint16_t* pNewVal, const uint16_t* pMinDelta,
                                            const uint16_t* pMaxDelta, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::fillRange<uint16_t, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
-                                                   pMinDelta, pMaxDelta, kel::segmentation::fourNeighbours);
+  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer)
+      .range(4, pMinDelta, pMaxDelta);
 }
 KelResult keliFloodFill_Range8Con_16u_C3IR(uint16_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                            const uint16_t* pNewVal, const uint16_t* pMinDelta,
                                            const uint16_t* pMaxDelta, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::fillRange<uint16_t, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
-                                                   pMinDelta, pMaxDelta, kel::segmentation::eightNeighbours);
+  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer)
+      .range(8, pMinDelta, pMaxDelta);
 }
 KelResult keliFloodFill_Range4Con_32f_C1IR(float* pImage, int imageStep, KelSize roiSize, KelPoint seed, float newVal,
                                            float minDelta, float maxDelta, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::fillRange<float, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
-                                                &minDelta, &maxDelta, kel::segmentation::fourNeighbours);
+  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer)
+      .range(4, minDelta, maxDelta);
 }
 KelResult keliFloodFill_Range8Con_32f_C1IR(float* pImage, int imageStep, KelSize roiSize, KelPoint seed, float newVal,
                                            float minDelta, float maxDelta, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::fillRange<float, 1>({{pImage, imageStep}, roiSize, seed, &newVal, pRegion, pBuffer},
-                                                &minDelta, &maxDelta, kel::segmentation::eightNeighbours);
+  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer)
+      .range(8, minDelta, maxDelta);
 }
 KelResult keliFloodFill_Range4Con_32f_C3IR(float* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                            const float* pNewVal, const float* pMinDelta, const float* pMaxDelta,
                                            KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::fillRange<float, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
-                                                pMinDelta, pMaxDelta, kel::segmentation::fourNeighbours);
+  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer)
+      .range(4, pMinDelta, pMaxDelta);
 }
 KelResult keliFloodFill_Range8Con_32f_C3IR(float* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                            const float* pNewVal, const float* pMinDelta, const float* pMaxDelta,
                                            KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::fillRange<float, 3>({{pImage, imageStep}, roiSize, seed, pNewVal, pRegion, pBuffer},
-                                                pMinDelta, pMaxDelta, kel::segmentation::eightNeighbours);
+  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer)
+      .range(8, pMinDelta, pMaxDelta);
 }

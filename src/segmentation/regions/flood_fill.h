@@ -21,7 +21,7 @@ inline int64_t fillBytes(KelSize size) { return 6 * int64_t(size.width) * size.h
 // seed's run.
 template <class T, int Channels>
 Extent fillInterval(Rows<T> image, KelSize size, KelPoint seed, const Interval<T, Channels>& interval,
-                    const T* newValue, int reach, int64_t capacity, void* buffer) {
+                    std::type_identity_t<const T*> newValue, int reach, int64_t capacity, void* buffer) {
   const int64_t width = size.width, height = size.height;
   Run* const waiting = Scratch(buffer).take<Run>(0, alignof(Run));
   int64_t count = 0, aside = 0;  // the first ones are set aside

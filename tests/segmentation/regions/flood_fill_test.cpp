@@ -32,7 +32,8 @@ template <class T, int Channels> class FillTest {
       before.copyFrom(image);
       expected.copyFrom(image);
       const KelPoint seed{int(random() % uint32_t(width)), int(random() % uint32_t(height))};
-      const T newValue[3] = {T(run % 2 ? 101 : 200), 100, 7};  // now and then in the midst of the others
+      const T newValue[3] = {T(run % 2 ? 101 : 200), 100,
+                             T(run % 3 ? 102 : 7)};  // now and then in the midst of the others
 
       const auto region = test::plainRegion(image.size(), seed, eight, [&](int x, int y, int fromX, int fromY) {
         for (int c = 0; c < Channels; ++c)
@@ -259,11 +260,21 @@ TEST(FloodFill, ReturnsIfTheSeedHasTheNewValue) {
   EXPECT_EQ(region.area, -1);
 }
 
-TEST(FloodFill, TheNewColourMayLieInTheImage) {
-  uint8_t image[] = {1, 2, 3, 1, 2, 3, 1, 2, 3}, buffer[100];
-  KelFillRegion region;
-  ASSERT_EQ(keliFloodFill_4Con_8u_C3IR(image, 3, {1, 3}, {0, 0}, image + 1, &region, buffer), kelOk);
-  for (int i = 0; i < 9; ++i) EXPECT_EQ(image[i], i % 3 == 0 ? 2 : i % 3 == 1 ? 3 : 1);
+TEST(FloodFill, ColoursMayLieInTheImage) {
+  uint8_t image[27], buffer[600];
+  const auto fill = [&](auto function, auto... tolerances) {
+    for (int i = 0; i < 27; ++i) image[i] = uint8_t(i % 3 + 1);
+    KelFillRegion region;
+    EXPECT_EQ(function(image, 9, KelSize{3, 3}, KelPoint{1, 1}, image + 13, tolerances..., &region, buffer), kelOk);
+    EXPECT_EQ(region.area, 9);
+    EXPECT_EQ(region.value[0], 2);
+    for (int i = 0; i < 27; ++i) EXPECT_EQ(image[i], (i + 1) % 3 + 1) << i;
+  };
+  fill(keliFloodFill_4Con_8u_C3IR);
+  fill(keliFloodFill_Grad4Con_8u_C3IR, image + 12, image + 12);
+  const uint8_t none[3] = {};
+  fill(keliFloodFill_Range4Con_8u_C3IR, none, none);              // found by what is not painted yet
+  fill(keliFloodFill_Range4Con_8u_C3IR, image + 14, image + 14);  // and by a map
 }
 
 TEST(FloodFill, RefusesWhatItCannotDo) {
