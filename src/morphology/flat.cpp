@@ -57,11 +57,11 @@ template <class T, int Channels, Op op> class Filter {
   // How many pixels beyond a side are looked at, given how far members lie there and opposite: what is mirrored on the
   // opposite side may come from beyond this one.
   KelSizeL reach(KelSizeL members, KelSizeL opposite) const {
-    const auto farthest = [&](int64_t there, int64_t mirrored, int64_t size, bool isMade) {
-      return std::max<int64_t>({there, isMade && border_.kind == kelBorderMirror ? mirrored - (size - 1) : 0, 0});
+    const auto farthest = [&](int64_t there, int64_t mirrored, int64_t size, bool isOneMade) {
+      return std::max<int64_t>({there, isOneMade && border_.kind == kelBorderMirror ? mirrored - (size - 1) : 0, 0});
     };
-    return {farthest(members.width, opposite.width, size_.width, !(border_.left && border_.right)),
-            farthest(members.height, opposite.height, size_.height, !(border_.top && border_.bottom))};
+    return {farthest(members.width, opposite.width, size_.width, border_.left != border_.right),
+            farthest(members.height, opposite.height, size_.height, border_.top != border_.bottom)};
   }
 
   void copy() {
@@ -320,9 +320,9 @@ template <class T, int Channels, Op op> class Filter {
 template <class T, int Channels, Op op>
 void MorphologyBorderEngine(Rows<const T> source, Rows<T> destination, KelSizeL size, KelBorderKind border,
                             const T* value, const MorphMask& mask, void* buffer) {
-  T pixel[Channels];  // of its own, since the caller's may lie in the destination
-  std::fill_n(pixel, Channels, kNeutral<T, op>);
-  if (kindOf(border) == kelBorderConst) std::memcpy(pixel, value, sizeof pixel);
+  T neutral[Channels];
+  std::fill_n(neutral, Channels, kNeutral<T, op>);
+  const OwnPixel<T, Channels> pixel = kindOf(border) == kelBorderConst ? value : neutral;
   if (kindOf(border) == kelBorderDefault) border = (border & kelBorderInMem) | kelBorderConst;
   Filter<T, Channels, op>(source, destination, size, Border(border), pixel, mask, buffer).run();
 }

@@ -236,8 +236,9 @@ void checkBits(const Case& c) {
   ASSERT_EQ(kelOk, keliMorphSetMode_L(c.mode, spec));
   ASSERT_EQ(kelOk, pixels.runLarge[c.operation](bytes.at(place.x, place.y), bytes.step, out.at(), out.step, large,
                                                 c.border, &value, spec, buffer.data()));
+  *found.data() = *expected.data() = value;  // which may lie where the results go
   ASSERT_EQ(kelOk, runLargeBits[c.operation](first, source.step, offset, found.data(), found.step, found.offset, large,
-                                             c.border, &value, spec, bitBuffer.data()));
+                                             c.border, found.data(), spec, bitBuffer.data()));
   expected.fill([&](int x, int y) { return out.get(x, y) != 0; });
   ASSERT_TRUE(found.same(expected)) << "64-bit sizes";
 }
