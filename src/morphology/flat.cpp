@@ -213,20 +213,18 @@ template <class T, int Channels, Op op> class Filter {
 
   // Any mask, one member after the other.
   void byMembers() {
-    const int64_t rows = before_.height + 1 + after_.height;
+    const int64_t rows = before_.height + 1 + after_.height;  // what is looked at for a row of results
     const Row ring = anywhere(scratch_.take<T>(rows * extended_));
-    const auto row = [&](int64_t y) { return ring + (y + before_.height) % rows * extended_; };
-    for (int64_t y = -before_.height; y < after_.height; ++y) extend(y, row(y));
+    for (int64_t y = -before_.height; y < after_.height; ++y) extend(y, ring + (y + before_.height) * extended_);
     for (int64_t y = 0; y < size_.height; ++y) {
-      extend(y + after_.height, row(y + after_.height));
+      const int64_t top = y % rows;
+      const auto row = [=, this](int64_t i) {
+        const int64_t place = top + before_.height + i;
+        return ring + (place < rows ? place : place - rows) * extended_;
+      };
+      extend(y + after_.height, row(after_.height));
       Extremum extremum(destination_[y], size_.width * Channels, !mask_.isRectangle());
-      for (int64_t j = 0; j < height_; ++j) {
-        const uint8_t* const members = mask_.grid + (mask_.top + j) * mask_.size.width + mask_.left;
-        const Row first = row(y - up_ + j) + start_;
-        for (int64_t i = 0; i < width_; ++i) {
-          if (members[i]) extremum.add(first + i * Channels);
-        }
-      }
+      mask_.forEachMember([&](int64_t i, int64_t j) { extremum.add(row(j) + (before_.width + i) * Channels); });
       extremum.write();
     }
   }

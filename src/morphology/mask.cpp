@@ -14,7 +14,7 @@ void MorphologyBorderSpecInit(const uint8_t* members, KelSizeL maskSize, KelMorp
   const int64_t width = maskSize.width | 1, height = maskSize.height | 1;
   const int64_t firstColumn = turned ? 0 : width - maskSize.width, firstRow = turned ? 0 : height - maskSize.height;
   uint8_t* const grid = reinterpret_cast<uint8_t*>(spec) + sizeof(MorphMask);
-  MorphMask mask{grid, {width, height}, width, height, 0, 0, true, {}};
+  MorphMask mask{grid, {width, height}, 0, width, height, 0, 0, true, {}};
 
   int64_t count = 0;
   std::fill_n(grid, width * height, 0);
@@ -37,6 +37,16 @@ void MorphologyBorderSpecInit(const uint8_t* members, KelSizeL maskSize, KelMorp
     auto* const memory = Scratch(grid + width * height).take<int32_t>(0, alignof(int32_t));
     mask.columns = planColumns(grid + mask.top * width + mask.left, width, usedWidth, usedHeight, memory);
   }
+
+  int64_t next = 0;  // of a member, or 0
+  for (int64_t i = width * height - 1; i >= 0; --i) {
+    if (!grid[i]) continue;
+    const int64_t distance = next ? next - i : 0;
+    grid[i] = uint8_t(std::min<int64_t>(distance, MorphMask::kFar));
+    if (distance >= MorphMask::kFar) store(grid + i + 1, distance);
+    next = i;
+  }
+  mask.firstMember = next;
   store(spec, mask);
 }
 

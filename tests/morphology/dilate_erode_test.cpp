@@ -169,6 +169,10 @@ TEST(DilateErode, TakeLargeMasks) {
   }
   // More rows than are taken to the cache.
   check<float, float>({1, kelType32f, EXPORTS(32f_C1R)}, {3, 301, 'F'}, {5, 290}, kelBorderReplicate, 3);
+  // Few members, further and further apart.
+  Mask few(301, 5, 'E');
+  for (int place = 0, distance = 253; distance < 258; place += distance++) few.bytes[size_t(place)] = 1;
+  check<uint8_t, uint8_t>({1, kelType8u, EXPORTS(8u_C1R)}, few, {310, 4}, kelBorderMirror, 4);
   // More columns than 16 bits can number.
   Mask mask(70001, 1, 'F');
   for (const int missing : {-1, 35000}) {
