@@ -160,6 +160,21 @@ TEST(Bits, SizesStayWhatTheyWere) {
   EXPECT_EQ(1648, int(size));
 }
 
+TEST(Bits, SizesOfRowsOfAnyType) {
+  const struct {
+    int width, maskHeight, rows;
+    KelDataKind type;
+    int channels;
+    uint32_t size;
+  } cases[] = {{64, 3, 3, kelType8u, 1, 1120},
+               {10, 2, 4, kelType16u, 3, 948},
+               {10, 2, 4, kelType16s, 3, 948},
+               {7, 3, 1, kelType32f, 4, 736},
+               {10, 1, 1, kelType64f, 1, 164}};
+  for (const auto& c : cases)
+    EXPECT_EQ(MorphBitRowBufferSize(c.width, {5, c.maskHeight}, c.rows, c.type, c.channels), c.size);
+}
+
 TEST(Bits, RefuseWhatTheyCannotDo) {
   BitImage source(20, 3), out(20, 3);
   const uint8_t member = 1, value = 1;

@@ -154,7 +154,7 @@ void checkPixels(const Case& c) {
 template <class Check> void sweep(Check check) {
   const Mask masks[] = {{1, 1, 'F'}, {3, 3, 'E'}, {3, 3, 'F'}, {1, 2, 'F'}, {4, 4, 'F'},
                         {5, 3, 'S'}, {2, 7, 'S'}, {7, 7, 'D'}, {20, 3, 'S'}};
-  const int widths[] = {1, 3, 4, 17, 50}, heights[] = {1, 3, 4, 20};
+  const int widths[] = {1, 3, 4, 17, 50, 150}, heights[] = {1, 3, 4, 20};
   const int kinds[] = {0, kelBorderReplicate, kelBorderMirror, kelBorderDefault, kelBorderConst},
             modes[] = {0, 1, 4, 5};
   uint32_t run = 0;

@@ -48,12 +48,17 @@ void check(const Exports<T, Value>& exports, const Mask& mask, KelSize size, Kel
   ASSERT_EQ(kelOk, exports.init(size, mask.bytes.data(), mask.size, spec, buffer.data()));
 
   const KelSizeL large{size.width, size.height}, largeMask{mask.size.width, mask.size.height};
+  // Whichever functions prepare it, a record serves both operations.
+  const bool isForDilation = seed / 8 % 2;
+  const auto getSpecSize = isForDilation ? keliDilateGetSpecSize_L : keliErodeGetSpecSize_L;
+  const auto getBufferSize = isForDilation ? keliDilateGetBufferSize_L : keliErodeGetBufferSize_L;
   int64_t largeSpecSize, largeBufferSize;
-  ASSERT_EQ(kelOk, keliErodeGetSpecSize_L(large, largeMask, &largeSpecSize));
-  ASSERT_EQ(kelOk, keliErodeGetBufferSize_L(large, largeMask, exports.type, exports.channels, &largeBufferSize));
+  ASSERT_EQ(kelOk, getSpecSize(large, largeMask, &largeSpecSize));
+  ASSERT_EQ(kelOk, getBufferSize(large, largeMask, exports.type, exports.channels, &largeBufferSize));
   const Buffer largeRecord(largeSpecSize), largeBuffer(largeBufferSize);
   auto* const largeSpec = largeRecord.as<KelMorphSpecL>();
-  ASSERT_EQ(kelOk, keliErodeInit_L(large, mask.bytes.data(), largeMask, largeSpec));
+  ASSERT_EQ(kelOk,
+            (isForDilation ? keliDilateInit_L : keliErodeInit_L)(large, mask.bytes.data(), largeMask, largeSpec));
 
   for (const bool dilates : {true, false}) {
     Image<T> expected(size.width, size.height, exports.channels),
@@ -85,10 +90,10 @@ void check(const Exports<T, Value>& exports, const Mask& mask, KelSize size, Kel
       keliErodeBorder_##FORM, keliDilate_##FORM##_L, keliErode_##FORM##_L
 
 TEST(DilateErode, MatchTheDefinition) {
-  const Mask masks[] = {{1, 1, 'F'},   {1, 1, 'E'},  {3, 3, 'E'},  {3, 3, 'F'},  {2, 2, 'F'},
-                        {5, 1, 'F'},   {1, 5, 'F'},  {3, 3, 'C'},  {4, 2, 'S'},  {7, 7, 'D'},
-                        {15, 15, 'F'}, {8, 16, 'F'}, {13, 9, 'F'}, {11, 4, 'S'}, {9, 9, 'S'},
-                        {21, 3, 'F'},  {3, 21, 'F'}, {70, 5, 'S'}, {4, 3, 'Z'},  {11, 3, 'Z'}};
+  const Mask masks[] = {{1, 1, 'F'},  {1, 1, 'E'},  {3, 3, 'E'}, {3, 3, 'F'},  {2, 2, 'F'},   {5, 1, 'F'},
+                        {1, 5, 'F'},  {3, 3, 'C'},  {4, 2, 'S'}, {7, 7, 'D'},  {15, 15, 'F'}, {8, 16, 'F'},
+                        {13, 9, 'F'}, {11, 4, 'S'}, {9, 9, 'S'}, {21, 3, 'F'}, {3, 21, 'F'},  {70, 5, 'S'},
+                        {4, 3, 'Z'},  {11, 3, 'Z'}, {9, 1, 'F'}, {30, 1, 'F'}};
   const int widths[] = {1, 2, 3, 5, 8, 16, 17, 40, 51}, heights[] = {1, 2, 3, 5, 8, 37};
   const int kinds[] = {0, kelBorderReplicate, kelBorderMirror, kelBorderDefault, kelBorderConst};
   uint32_t run = 0;

@@ -71,7 +71,7 @@ template <class Type> void check(const Image<typename Type::Pixel>& image, const
 
 template <class Type> void sweep(double range) {
   uint32_t run = 0;
-  for (const KelSize size : {KelSize{1, 1}, {2, 2}, {3, 9}, {17, 4}, {70, 3}}) {
+  for (const KelSize size : {KelSize{1, 1}, {2, 2}, {3, 9}, {17, 4}, {70, 3}, {200, 2}}) {
     for (const KelSize maskSize : {KelSize{1, 1}, {3, 3}, {5, 2}, {1, 7}, {20, 1}}) {
       Image<typename Type::Pixel> image(size.width, size.height);
       image.randomize(++run, 0, 255);
