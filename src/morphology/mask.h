@@ -21,6 +21,7 @@ struct MorphMask {
   ColumnPlan columns;                // of that rectangle, if it is not solid
 
   KelSizeL reach() const { return {size.width / 2, size.height / 2}; }
+  KelSizeL used() const { return {right - left, bottom - top}; }  // the size of that rectangle
   // How far the members lie from the middle to the left and above, and on the opposite sides; negative if they all lie
   // on the other side.
   KelSizeL before() const { return {size.width / 2 - left, size.height / 2 - top}; }
