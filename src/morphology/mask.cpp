@@ -55,7 +55,10 @@ void MorphologyBorderSpecInit(const uint8_t* members, KelSizeL maskSize, KelMorp
 static_assert(sizeof(MorphMask) + alignof(int32_t) <= 136);
 static ByteCount recordSize(KelSizeL mask) { return (ByteCount(5) * (mask.width | 1) + 4) * (mask.height | 1); }
 
-ByteCount borderedWorkSize(KelSizeL image, KelSizeL mask, int pixelSize) {
+// What sizes of work buffers are made of: room for one row of results for each row of the mask, and for the pixels
+// around the largest part of the image that looks beyond its edges. Callers keep such buffers, and the engines do with
+// them.
+static ByteCount borderedWorkSize(KelSizeL image, KelSizeL mask, int pixelSize) {
   const auto rounded = [](ByteCount bytes) { return (bytes + 31) / 32 * 32; };
   const ByteCount width = image.width + mask.width - 1, height = image.height + mask.height - 1;  // with the border
   const ByteCount edgePixels =
@@ -99,6 +102,12 @@ KelResult MorphSpecSize_L(KelSizeL roiSize, KelSizeL maskSize, int64_t* pSize) {
   return reportSize(recordSize(maskSize) + 160 + bits + ByteCount(sizeof(KelMorphSpecL)), pSize);
 }
 
+KelResult MorphBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, KelDataKind type, int channels, int64_t* pSize) {
+  ByteCount bits;
+  if (const KelResult failed = MorphBitBufferSize_L(roiSize, maskSize, &bits)) return failed;
+  return reportSize(std::max(bits, MorphologyBorderGetSizeByType(roiSize, maskSize, type, channels).buffer), pSize);
+}
+
 // --- Checks ---
 
 namespace {
@@ -131,10 +140,7 @@ KelResult keliErodeGetBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, KelDataK
   if (kel::isEmpty(roiSize) || kel::isEmpty(maskSize)) return kelErrSize;
   if (!kel::morphology::isMorphologyType(dataType)) return kelErrDataType;
   if (!kel::isChannelCount(numChannels)) return kelErrNumChannels;
-  kel::ByteCount bits;
-  if (const KelResult failed = kel::morphology::MorphBitBufferSize_L(roiSize, maskSize, &bits)) return failed;
-  const auto sizes = kel::morphology::MorphologyBorderGetSizeByType(roiSize, maskSize, dataType, numChannels);
-  return kel::reportSize(std::max(sizes.buffer, bits), pBufferSize);
+  return kel::morphology::MorphBufferSize_L(roiSize, maskSize, dataType, numChannels, pBufferSize);
 }
 KelResult keliDilateGetBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, KelDataKind dataType, int numChannels,
                                     int64_t* pBufferSize) {
