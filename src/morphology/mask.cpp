@@ -31,14 +31,15 @@ void MorphologyBorderSpecInit(const uint8_t* members, KelSizeL maskSize, KelMorp
     }
   }
   if (count == 0) mask.left = mask.top = 0;
-  const int64_t usedWidth = mask.right - mask.left, usedHeight = mask.bottom - mask.top;
-  mask.isSolid = count == usedWidth * usedHeight;
+  const KelSizeL used = mask.used();
+  mask.isSolid = count == used.width * used.height;
   if (!mask.isSolid) {
     auto* const memory = Scratch(grid + width * height).take<int32_t>(0, alignof(int32_t));
-    mask.columns = planColumns(grid + mask.top * width + mask.left, width, usedWidth, usedHeight, memory);
+    mask.columns = planColumns(grid + mask.top * width + mask.left, width, used.width, used.height, memory);
   }
 
-  int64_t next = 0;  // of a member, or 0
+  // From the last member to the first, each learns how far it is to the next one.
+  int64_t next = 0;  // none yet
   for (int64_t i = width * height - 1; i >= 0; --i) {
     if (!grid[i]) continue;
     const int64_t distance = next ? next - i : 0;

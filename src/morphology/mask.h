@@ -58,14 +58,14 @@ struct MorphSizes {
 };
 MorphSizes MorphologyBorderGetSizeByType(KelSizeL roiSize, KelSizeL maskSize, KelDataKind type, int channels);
 
-// What operations on a copy of the image with its borders would need. None works like that: only tests call this.
-KelResult MorphBorderedBufferSize(KelSize roiSize, KelSize maskSize, KelDataKind dataType, int channels,
-                                  uint32_t* pSize);
-
 // The same for the 64-bit interface, whose records and work buffers serve images of bits too.
 void MorphSpecInit_L(const uint8_t* members, KelSizeL maskSize, KelMorphSpecL* spec, bool turned = false);
 KelResult MorphSpecSize_L(KelSizeL roiSize, KelSizeL maskSize, int64_t* pSize);
 KelResult MorphBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, KelDataKind type, int channels, int64_t* pSize);
+
+// What operations on a copy of the image with its borders would need. None works like that: only tests call this.
+KelResult MorphBorderedBufferSize(KelSize roiSize, KelSize maskSize, KelDataKind dataType, int channels,
+                                  uint32_t* pSize);
 
 inline bool isMorphologyType(KelDataKind type) { return type == kelType1u || isPixelType(type); }
 
