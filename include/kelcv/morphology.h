@@ -109,7 +109,7 @@ KELCV_API KelResult keliErodeBorder_32f_C4R(const float* pSrc, int srcStep, floa
 /* --- The same for sizes of 64 bits ---
 
    One record serves images of any type, those of bits too. pBorderValue may be null where the border needs no value.
-   The three functions for dilation and those for erosion do the same. */
+   The three functions for dilation and those for erosion do the same. Steps of 2 GiB or more are refused. */
 
 /* A mask ready for use. It points into itself: don't move it. */
 typedef struct KelMorphSpecL KelMorphSpecL;
@@ -117,10 +117,10 @@ typedef struct KelMorphSpecL KelMorphSpecL;
 KELCV_API KelResult keliDilateGetBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, KelDataKind dataType,
                                               int numChannels, int64_t* pBufferSize);
 KELCV_API KelResult keliDilateGetSpecSize_L(KelSizeL roiSize, KelSizeL maskSize, int64_t* pSpecSize);
-KELCV_API KelResult keliDilateInit_L(KelSizeL roiSize, const uint8_t* pMask, KelSizeL maskSize, KelMorphSpecL* pSpec);
 KELCV_API KelResult keliErodeGetBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, KelDataKind dataType, int numChannels,
                                              int64_t* pBufferSize);
 KELCV_API KelResult keliErodeGetSpecSize_L(KelSizeL roiSize, KelSizeL maskSize, int64_t* pSpecSize);
+KELCV_API KelResult keliDilateInit_L(KelSizeL roiSize, const uint8_t* pMask, KelSizeL maskSize, KelMorphSpecL* pSpec);
 KELCV_API KelResult keliErodeInit_L(KelSizeL roiSize, const uint8_t* pMask, KelSizeL maskSize, KelMorphSpecL* pSpec);
 
 KELCV_API KelResult keliDilate_8u_C1R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
@@ -408,8 +408,8 @@ KELCV_API KelResult keliMorphGradientBorder_1u_C1R(const uint8_t* pSrc, int srcS
 /* --- The same for sizes of 64 bits ---
 
    One record serves images of any type. Where sides lie in memory, the result is that of the larger image: the mask
-   looks there twice as far. Gradients accept kelBorderDefault, erode with the turned mask, and keep negative results of
-   signed 16-bit and float images. */
+   looks there twice as far. Steps of 2 GiB or more are refused, but for images of bits. Gradients accept
+   kelBorderDefault, erode with the turned mask, and keep negative results of signed 16-bit and float images. */
 
 /* A mask and the same mask turned, ready for use. It points into itself: don't move it. */
 typedef struct KelMorphAdvSpecL KelMorphAdvSpecL;
