@@ -210,7 +210,8 @@ KELCV_API KelResult keliErode_1u_C1R_L(const uint8_t* pSrc, int64_t srcStep, int
 
    Records and buffers come from the functions for the image's type. Borders are those of dilation and erosion, but
    gradients refuse kelBorderDefault. Sides in memory are for the first step; the second one makes them, with
-   kelBorderDefault if the border word has no kind. Only opening and closing may write over their source. */
+   kelBorderDefault if the border word has no kind: let tiles overlap by half the mask on each side. Only opening and
+   closing may write over their source. */
 
 /* A mask and the same mask turned, ready for use. It points into itself: don't move it. */
 typedef struct KelMorphAdvSpec KelMorphAdvSpec;
@@ -571,9 +572,10 @@ KELCV_API KelResult keliMorphGradient_1u_C1R_L(const uint8_t* pSrc, int64_t srcS
 
 /* --- Masks of values ---
 
-   The largest (dilation) or smallest (erosion) sum of a mask's value and the pixel under it, over the whole mask.
-   Erosion adds too. To leave a place out, give it a value that never wins. Pixels beyond the region repeat its edge;
-   borderType must be kelBorderReplicate. No work buffer is needed, but a destination apart from the source. */
+   The largest (dilation) or smallest (erosion) sum of a mask's value and the pixel under it, over the whole mask, whose
+   anchor lies on the pixel that is computed. Erosion adds too. To leave a place out, give it a value that never wins.
+   Pixels beyond the region repeat its edge; borderType must be kelBorderReplicate. No work buffer is needed, but a
+   destination apart from the source. */
 
 /* A mask ready for use, for regions of up to the given size. It points into itself: don't move it. */
 typedef struct KelMorphGraySpec KelMorphGraySpec;
