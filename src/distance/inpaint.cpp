@@ -159,8 +159,8 @@ template <int Channels, class Slope> class Inpainting {
   Gradient frontDirection(const Place& place) const {
     if (kinds_[place.index] != kMissing) return {};
     const float* const here = distances_ + place.index;
-    const auto slope = [](bool hasBefore, bool hasAfter, const float* p, int64_t step) {
-      const float difference = (hasAfter ? p[step] : p[0]) - (hasBefore ? p[-step] : p[0]);
+    const auto slope = [](bool hasBefore, bool hasAfter, const float* p, int64_t next) {
+      const float difference = (hasAfter ? p[next] : p[0]) - (hasBefore ? p[-next] : p[0]);
       return int16_t(truncateToInt(difference * (hasBefore && hasAfter ? 2048.0f : 4096.0f)));
     };
     return {slope(place.x > 0, place.x < width_ - 1, here, 1), slope(place.y > 0, place.y < height_ - 1, here, width_)};

@@ -8,7 +8,7 @@
 #include "core/check.h"
 #include "core/memory.h"
 #include "core/scratch.h"
-#include "kelcv/morphology.h"
+#include "morphology/mask.h"
 
 namespace kel::distance {
 namespace {
@@ -59,19 +59,18 @@ KelResult measure(const Missing& missing, KelSize size, float radius, KelInpaint
   if (radius >= 1 << 14) return kelErrSizeTooLarge;
   const int reach = int(radius), side = 2 * reach + 1;
   const KelRect box = workingBox(missing, size, reach);
-  const KelSize boxSize{box.width, box.height};
-  int square, squareBuffer, cross, crossBuffer;
-  KelResult failed = keliMorphologyBorderGetSize_8u_C1R(boxSize, {side, side}, &square, &squareBuffer);
-  if (!failed) failed = keliMorphologyBorderGetSize_8u_C1R(boxSize, {3, 3}, &cross, &crossBuffer);
-  if (failed) return failed;
+  const KelSizeL boxSize{box.width, box.height};
+  const auto sizesFor = [=](int64_t maskSide) {
+    return morphology::MorphologyBorderGetSizeByType(boxSize, {maskSide, maskSide}, kelType8u, 1);
+  };
+  const morphology::MorphSizes square = sizesFor(side), cross = sizesFor(3);
   const int64_t bytes = roundUp(box.width, 64), floats = roundUp(4 * int64_t(box.width), 64);
   const int64_t gradients = roundUp(4 * int64_t(box.width) * channels, 64);
   const int64_t row = 2 * bytes + floats + gradients + (method == kelInpaintFront ? floats : 0);
-  const int64_t header = (roundUp(square, 16) + roundUp(cross, 16) + 207) / 64 * 64;
+  const int64_t header = (roundUp(int64_t(square.spec), 16) + roundUp(int64_t(cross.spec), 16) + 207) / 64 * 64;
   const int64_t area = int64_t(side) * side;
   const int64_t state = box.height * row + roundUp(8 * missing.count, 64) + roundUp(28 * area, 64) + header + 64;
-  const int64_t buffer = int64_t(squareBuffer) + crossBuffer + area;
-  return reportSizes(state, buffer, pStateSize, pBufferSize);
+  return reportSizes(state, square.buffer + cross.buffer + area, pStateSize, pBufferSize);
 }
 
 void layOut(KelInpaintState& state, int64_t missingCount) {

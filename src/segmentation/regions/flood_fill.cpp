@@ -122,7 +122,7 @@ template <class T> Fill(T*, int, KelSize, KelPoint, const T*, KelFillRegion*, vo
 }  // namespace kel::segmentation
 
 KelResult keliFloodFillGetSize(KelSize roiSize, int* pBufferSize) {
-  return kel::segmentation::answerSize(roiSize, kel::segmentation::fillBytes, pBufferSize, UINT32_MAX);
+  return kel::segmentation::answerFillSize(roiSize, pBufferSize);
 }
 KelResult keliFloodFillGetSize_Grad(KelSize roiSize, int* pBufferSize) {
   return kel::segmentation::answerSize(roiSize, kel::segmentation::growthBytes, pBufferSize, UINT32_MAX);

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/scratch.h"
+#include "segmentation/buffer_size.h"
 #include "segmentation/regions/interval.h"
 #include "segmentation/regions/runs.h"
 
@@ -11,7 +12,10 @@ namespace kel::segmentation {
 // Runs wait in the buffer until the rows above and below them are searched: never more at once than half of all pixels,
 // rounded up. For no row has more than (width + 1) / 2 runs. The rows from which others were searched follow one
 // another, and each has a run that no longer waits; beyond them only the next row on either side has any runs at all.
-inline int64_t fillBytes(KelSize size) { return 6 * int64_t(size.width) * size.height + 32; }
+inline KelResult answerFillSize(KelSize size, int* pSize) {
+  const auto bytes = [](KelSize size) { return 6 * int64_t(size.width) * size.height + 32; };
+  return answerSize(size, bytes, pSize, UINT32_MAX);
+}
 
 // `reach` is 1 if pixels that touch at a corner are neighbours, else 0.
 //

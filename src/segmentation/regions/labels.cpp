@@ -4,7 +4,6 @@
 
 #include "core/check.h"
 #include "kelcv/segmentation.h"
-#include "segmentation/buffer_size.h"
 #include "segmentation/regions/flood_fill.h"
 
 namespace kel::segmentation {
@@ -54,24 +53,24 @@ KelResult labelInPlace(Rows<T> markers, KelSize size, int minLabel, int maxLabel
 }  // namespace kel::segmentation
 
 KelResult keliLabelMarkersGetBufferSize_8u_C1R(KelSize roiSize, int* pBufferSize) {
-  return kel::segmentation::answerSize(roiSize, kel::segmentation::fillBytes, pBufferSize, UINT32_MAX);
+  return kel::segmentation::answerFillSize(roiSize, pBufferSize);
 }
 KelResult keliLabelMarkersGetBufferSize_16u_C1R(KelSize roiSize, int* pBufferSize) {
-  return kel::segmentation::answerSize(roiSize, kel::segmentation::fillBytes, pBufferSize, UINT32_MAX);
+  return kel::segmentation::answerFillSize(roiSize, pBufferSize);
 }
 KelResult keliLabelMarkersGetBufferSize_8u32s_C1R(KelSize roiSize, int* pBufferSize) {
-  return kel::segmentation::answerSize(roiSize, kel::segmentation::fillBytes, pBufferSize, UINT32_MAX);
+  return kel::segmentation::answerFillSize(roiSize, pBufferSize);
 }
 
 KelResult keliLabelMarkers_8u_C1IR(uint8_t* pMarker, int markerStep, KelSize roiSize, int minLabel, int maxLabel,
                                    KelNormKind norm, int* pNumber, uint8_t* pBuffer) {
-  return kel::segmentation::labelInPlace<uint8_t>({pMarker, markerStep}, roiSize, minLabel, maxLabel, norm, pNumber,
-                                                  pBuffer);
+  return kel::segmentation::labelInPlace(kel::Rows(pMarker, markerStep), roiSize, minLabel, maxLabel, norm, pNumber,
+                                         pBuffer);
 }
 KelResult keliLabelMarkers_16u_C1IR(uint16_t* pMarker, int markerStep, KelSize roiSize, int minLabel, int maxLabel,
                                     KelNormKind norm, int* pNumber, uint8_t* pBuffer) {
-  return kel::segmentation::labelInPlace<uint16_t>({pMarker, markerStep}, roiSize, minLabel, maxLabel, norm, pNumber,
-                                                   pBuffer);
+  return kel::segmentation::labelInPlace(kel::Rows(pMarker, markerStep), roiSize, minLabel, maxLabel, norm, pNumber,
+                                         pBuffer);
 }
 KelResult keliLabelMarkers_8u32s_C1R(const uint8_t* pSrc, int srcStep, int32_t* pDst, int dstStep, KelSize roiSize,
                                      int minLabel, int maxLabel, KelNormKind norm, int* pNumber, uint8_t* pBuffer) {

@@ -54,21 +54,21 @@ KelResult keliMarkSpecklesGetBufferSize(KelSize roiSize, KelDataKind dataType, i
 }
 KelResult keliMarkSpeckles_8u_C1IR(uint8_t* pSrcDst, int srcDstStep, KelSize roiSize, uint8_t speckleVal,
                                    int maxSpeckleSize, uint8_t maxPixDiff, KelNormKind norm, uint8_t* pBuffer) {
-  return kel::segmentation::markSpeckles<uint8_t>({pSrcDst, srcDstStep}, roiSize, speckleVal, maxSpeckleSize,
-                                                  maxPixDiff, norm, pBuffer);
+  return kel::segmentation::markSpeckles(kel::Rows(pSrcDst, srcDstStep), roiSize, speckleVal, maxSpeckleSize,
+                                         maxPixDiff, norm, pBuffer);
 }
 KelResult keliMarkSpeckles_16u_C1IR(uint16_t* pSrcDst, int srcDstStep, KelSize roiSize, uint16_t speckleVal,
                                     int maxSpeckleSize, uint16_t maxPixDiff, KelNormKind norm, uint8_t* pBuffer) {
-  return kel::segmentation::markSpeckles<uint16_t>({pSrcDst, srcDstStep}, roiSize, speckleVal, maxSpeckleSize,
-                                                   maxPixDiff, norm, pBuffer);
+  return kel::segmentation::markSpeckles(kel::Rows(pSrcDst, srcDstStep), roiSize, speckleVal, maxSpeckleSize,
+                                         maxPixDiff, norm, pBuffer);
 }
 KelResult keliMarkSpeckles_16s_C1IR(int16_t* pSrcDst, int srcDstStep, KelSize roiSize, int16_t speckleVal,
                                     int maxSpeckleSize, int16_t maxPixDiff, KelNormKind norm, uint8_t* pBuffer) {
-  return kel::segmentation::markSpeckles<int16_t>({pSrcDst, srcDstStep}, roiSize, speckleVal, maxSpeckleSize,
-                                                  maxPixDiff, norm, pBuffer);
+  return kel::segmentation::markSpeckles(kel::Rows(pSrcDst, srcDstStep), roiSize, speckleVal, maxSpeckleSize,
+                                         maxPixDiff, norm, pBuffer);
 }
 KelResult keliMarkSpeckles_32f_C1IR(float* pSrcDst, int srcDstStep, KelSize roiSize, float speckleVal,
                                     int maxSpeckleSize, float maxPixDiff, KelNormKind norm, uint8_t* pBuffer) {
-  return kel::segmentation::markSpeckles<float>({pSrcDst, srcDstStep}, roiSize, speckleVal, maxSpeckleSize, maxPixDiff,
-                                                norm, pBuffer);
+  return kel::segmentation::markSpeckles(kel::Rows(pSrcDst, srcDstStep), roiSize, speckleVal, maxSpeckleSize,
+                                         maxPixDiff, norm, pBuffer);
 }

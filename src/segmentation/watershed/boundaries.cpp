@@ -44,9 +44,9 @@ template <class T> KelResult boundSegments(Rows<T> labels, KelSize size, T borde
 }  // namespace kel::segmentation
 
 KelResult keliBoundSegments_8u_C1IR(uint8_t* pMarker, int markerStep, KelSize roiSize, uint8_t val, KelNormKind norm) {
-  return kel::segmentation::boundSegments<uint8_t>({pMarker, markerStep}, roiSize, val, norm);
+  return kel::segmentation::boundSegments(kel::Rows(pMarker, markerStep), roiSize, val, norm);
 }
 KelResult keliBoundSegments_16u_C1IR(uint16_t* pMarker, int markerStep, KelSize roiSize, uint16_t val,
                                      KelNormKind norm) {
-  return kel::segmentation::boundSegments<uint16_t>({pMarker, markerStep}, roiSize, val, norm);
+  return kel::segmentation::boundSegments(kel::Rows(pMarker, markerStep), roiSize, val, norm);
 }

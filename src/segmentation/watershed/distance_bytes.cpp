@@ -167,7 +167,9 @@ void floodByDistance(Rows<const uint8_t> source, Rows<Label> markers, KelSize si
   });
 }
 
-template void floodByDistance<uint8_t>(Rows<const uint8_t>, Rows<uint8_t>, KelSize, int, KelSegmentFlags, void*);
-template void floodByDistance<uint16_t>(Rows<const uint8_t>, Rows<uint16_t>, KelSize, int, KelSegmentFlags, void*);
+template void floodByDistance<uint8_t>(Rows<const uint8_t>, Rows<uint8_t>, KelSize, KelNormKind, KelSegmentFlags,
+                                       void*);
+template void floodByDistance<uint16_t>(Rows<const uint8_t>, Rows<uint16_t>, KelSize, KelNormKind, KelSegmentFlags,
+                                        void*);
 
 }  // namespace kel::segmentation

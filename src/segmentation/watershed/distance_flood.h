@@ -43,9 +43,9 @@ template <int Step> int64_t skipIdle(const uint8_t* marks, uint8_t bits, int64_t
 // How many elements away that neighbour lies in an image with so many elements from row to row.
 class DirectionOffsets {
  public:
-  explicit DirectionOffsets(int64_t step) {
+  explicit DirectionOffsets(int64_t pitch) {
     for (int dy = -1; dy <= 1; ++dy)
-      for (int dx = -1; dx <= 1; ++dx) offsets_[direction(dx, dy)] = dy * step + dx;
+      for (int dx = -1; dx <= 1; ++dx) offsets_[direction(dx, dy)] = dy * pitch + dx;
     offsets_[nowhere] = 0;
   }
   int64_t operator[](int from) const { return offsets_[from]; }

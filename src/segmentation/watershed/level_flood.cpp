@@ -12,22 +12,23 @@ namespace {
 // The landscape and the markers, side by side in the buffer with a frame that nothing floods and no label comes from.
 template <class Label> struct Land {
   KelSize size;
-  int32_t step;
+  int32_t pitch;
   uint8_t* heights;
   Label* labels;
   int32_t* next;
 
-  Land(Rows<const uint8_t> source, Rows<Label> markers, KelSize size, void* buffer) : size(size), step(size.width + 2) {
-    const int64_t places = int64_t(step) * (size.height + 2);
+  Land(Rows<const uint8_t> source, Rows<Label> markers, KelSize size, void* buffer)
+      : size(size), pitch(size.width + 2) {
+    const int64_t places = int64_t(pitch) * (size.height + 2);
     Scratch scratch(buffer);
     next = scratch.take<int32_t>(places, 4);
     labels = scratch.take<Label>(places, alignof(Label));
     heights = scratch.take<uint8_t>(places, 1);
-    copyRows(source, Rows(heights + step + 1, step), size.width, size.height);
+    copyRows(source, Rows(heights + pitch + 1, pitch), size.width, size.height);
     std::fill_n(labels, places, kBorder<Label>);
     copyRows(markers, inside(), size.width, size.height);
   }
-  Rows<Label> inside() const { return {labels + step + 1, step * int64_t(sizeof(Label))}; }  // without the frame
+  Rows<Label> inside() const { return {labels + pitch + 1, pitch * int64_t(sizeof(Label))}; }  // without the frame
 };
 
 // Is there a neighbour like that?
@@ -43,9 +44,9 @@ template <class Label> bool isLabel(Label label) { return label != 0 && label !=
 // Queues the shores of the markers. Where markers with different labels touch, by one of `touching` neighbours, the
 // first one becomes border; it floods on all the same.
 template <class Label> void queueShores(const Land<Label>& land, int neighbours, int touching, LevelQueues& queues) {
-  const Neighbours around(land.step);
+  const Neighbours around(land.pitch);
   for (int32_t y = 1; y <= land.size.height; ++y) {
-    for (int32_t place = y * land.step + 1; place <= y * land.step + land.size.width; ++place) {
+    for (int32_t place = y * land.pitch + 1; place <= y * land.pitch + land.size.width; ++place) {
       Label* const label = land.labels + place;
       if (*label == 0) continue;
       if (any(neighbours, around, [&](int32_t way) { return label[way] == 0; }))
@@ -72,7 +73,7 @@ template <int Judges, class Label> Label onlyLabel(const Label* place, const Nei
 // Water flows to so many neighbours. They take the label of where it comes from, or, with judges, the only label
 // among so many neighbours of their own.
 template <int Flows, int Judges, class Label> void flood(const Land<Label>& land, LevelQueues& queues) {
-  const Neighbours around(land.step);
+  const Neighbours around(land.pitch);
   int level = 0;
   while (const int32_t place = queues.take(level)) {
     for (int i = 0; i < Flows; ++i) {
@@ -109,7 +110,7 @@ void floodByLevel(Rows<const uint8_t> source, Rows<Label> markers, KelSize size,
   copyRows(land.inside(), markers, size.width, size.height);
 }
 
-template void floodByLevel<uint8_t>(Rows<const uint8_t>, Rows<uint8_t>, KelSize, int, KelSegmentFlags, void*);
-template void floodByLevel<uint16_t>(Rows<const uint8_t>, Rows<uint16_t>, KelSize, int, KelSegmentFlags, void*);
+template void floodByLevel<uint8_t>(Rows<const uint8_t>, Rows<uint8_t>, KelSize, KelNormKind, KelSegmentFlags, void*);
+template void floodByLevel<uint16_t>(Rows<const uint8_t>, Rows<uint16_t>, KelSize, KelNormKind, KelSegmentFlags, void*);
 
 }  // namespace kel::segmentation

@@ -30,11 +30,11 @@ class LevelQueues {
   int32_t* const next_;
 };
 
-// The way to each neighbour in an image whose rows lie `step` elements apart: first the four beside a pixel, then
+// The way to each neighbour in an image whose rows lie `pitch` elements apart: first the four beside a pixel, then
 // those at its corners.
 class Neighbours {
  public:
-  explicit Neighbours(int32_t step) : ways_{-1, 1, -step, step, -step - 1, -step + 1, step - 1, step + 1} {}
+  explicit Neighbours(int32_t pitch) : ways_{-1, 1, -pitch, pitch, -pitch - 1, -pitch + 1, pitch - 1, pitch + 1} {}
   int32_t operator[](int i) const { return ways_[i]; }
 
  private:

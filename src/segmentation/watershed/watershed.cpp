@@ -12,8 +12,8 @@ namespace {
 
 int64_t floatFloodBytes(KelSize size) { return 9 * roundUp(size.width, 4) * size.height + size.height + 66; }
 
-// Either method must find room. By distance, markers of two bytes need no more than others, but the reported size has
-// always been that of twice the width.
+// Either method must find room. By distance, markers of two bytes need no more than others; callers allocate for twice
+// the width all the same, so that is fixed.
 template <class Label> int64_t byteFloodBytes(KelSize size) {
   const int64_t height = size.height, row = roundUp(size.width * int64_t(sizeof(Label)), 32);
   return std::max(height + (6 * height + 2) * row + 66, floodByLevelBytes(size, sizeof(Label)));
@@ -53,16 +53,16 @@ KelResult keliSegmentWatershedGetBufferSize_8u_C1R(KelSize roiSize, int* pBuffer
 
 KelResult keliSegmentWatershed_32f16u_C1IR(const float* pSrc, int srcStep, uint16_t* pMarker, int markerStep,
                                            KelSize roiSize, KelNormKind norm, KelSegmentFlags flags, uint8_t* pBuffer) {
-  return kel::segmentation::segmentWatershed<float, uint16_t>({pSrc, srcStep}, {pMarker, markerStep}, roiSize, norm,
-                                                              flags, pBuffer);
+  return kel::segmentation::segmentWatershed(kel::Rows(pSrc, srcStep), kel::Rows(pMarker, markerStep), roiSize, norm,
+                                             flags, pBuffer);
 }
 KelResult keliSegmentWatershed_8u16u_C1IR(const uint8_t* pSrc, int srcStep, uint16_t* pMarker, int markerStep,
                                           KelSize roiSize, KelNormKind norm, KelSegmentFlags flags, uint8_t* pBuffer) {
-  return kel::segmentation::segmentWatershed<uint8_t, uint16_t>({pSrc, srcStep}, {pMarker, markerStep}, roiSize, norm,
-                                                                flags, pBuffer);
+  return kel::segmentation::segmentWatershed(kel::Rows(pSrc, srcStep), kel::Rows(pMarker, markerStep), roiSize, norm,
+                                             flags, pBuffer);
 }
 KelResult keliSegmentWatershed_8u_C1IR(const uint8_t* pSrc, int srcStep, uint8_t* pMarker, int markerStep,
                                        KelSize roiSize, KelNormKind norm, KelSegmentFlags flags, uint8_t* pBuffer) {
-  return kel::segmentation::segmentWatershed<uint8_t, uint8_t>({pSrc, srcStep}, {pMarker, markerStep}, roiSize, norm,
-                                                               flags, pBuffer);
+  return kel::segmentation::segmentWatershed(kel::Rows(pSrc, srcStep), kel::Rows(pMarker, markerStep), roiSize, norm,
+                                             flags, pBuffer);
 }

@@ -253,7 +253,7 @@ TEST(FloodFill, ReturnsIfTheSeedHasTheNewValue) {
   for (const auto fill : {keliFloodFill_Range8Con_8u_C1IR, keliFloodFill_Range4Con_8u_C1IR}) {
     KelFillRegion region{.area = -1, .value = {}, .rect = {}};
     EXPECT_EQ(fill(image, 2, {2, 2}, {0, 0}, 5, 1, 1, &region, buffer), kelOk);
-    EXPECT_EQ(region.area, fill == keliFloodFill_Range8Con_8u_C1IR ? -1 : 4);  // only that one always did
+    EXPECT_EQ(region.area, fill == keliFloodFill_Range8Con_8u_C1IR ? -1 : 4);  // only one does nothing
   }
   KelFillRegion region{.area = -1, .value = {}, .rect = {}};
   EXPECT_EQ(keliFloodFill_4Con_8u_C1IR(image, 2, {2, 2}, {0, 0}, 5, &region, buffer), kelOk);
