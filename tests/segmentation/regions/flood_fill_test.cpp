@@ -295,6 +295,12 @@ TEST(FloodFill, RefusesWhatItCannotDo) {
   EXPECT_EQ(fill(colour, colour, 24, {2, 2}, {0, 2}), kelErrOutOfRange);
   EXPECT_EQ(fill(colour, bad, 24, {2, 2}, {0, 0}), kelErrOutOfRange);
   EXPECT_EQ(fill(colour, colour, 24, {2, 2}, {0, 0}), kelOk);
+
+  const auto equal = keliFloodFill_4Con_32f_C3IR;
+  const auto range = keliFloodFill_Range4Con_32f_C3IR;
+  EXPECT_EQ(equal(image, 24, {2, 2}, {-1, 0}, colour, &region, buffer), kelErrOutOfRange);
+  EXPECT_EQ(range(image, 24, {2, 2}, {-1, 0}, colour, colour, colour, &region, buffer), kelErrOutOfRange);
+  EXPECT_EQ(range(image, 24, {2, 2}, {0, 0}, colour, colour, nullptr, &region, buffer), kelErrNullPtr);
 }
 
 TEST(FloodFill, TellsItsBufferSize) {

@@ -77,6 +77,7 @@ TEST(Labels, RefuseWhatTheyCannotDo) {
   };
   for (const Case& c : cases) EXPECT_EQ(run(c.step, c.size, c.least, c.most, c.norm), c.result) << &c - cases;
   EXPECT_EQ(keliLabelMarkers_8u_C1IR(markers, 2, {0, 0}, 1, 2, 0, nullptr, buffer), kelErrNullPtr);
+  EXPECT_EQ(keliLabelMarkers_8u_C1IR(markers, 1, {2, 2}, 1, 2, 0, &number, buffer), kelErrStep);
   EXPECT_EQ(keliLabelMarkers_8u_C1IR(markers, 2, {2, 2}, 1, 255, 0, &number, buffer), kelErrBadArg);
 }
 
