@@ -146,7 +146,7 @@ template <class T, int Channels> struct GaussianFilter {
   // Rows of the border value are not filtered.
   void fillBorder(float* out) const {
     float pixel[Channels];
-    std::copy_n(anywhere(borderValue), Channels, pixel);
+    std::copy_n(borderValue, Channels, pixel);
     fillPixels<sizeof pixel>(pixel, out, size.width);
   }
 
@@ -197,7 +197,8 @@ KelResult filterGaussian(Rows<const T> src, Rows<T> dst, KelSizeL size, KelBorde
   if (!borderValue && kindOf(border) == kelBorderConst) return kelErrNullPtr;
   const int taps = load<KelGaussianSpec>(pSpec).kernelSize;
   if (taps < 3 || taps % 2 == 0) return kelErrBadArg;
-  GaussianFilter<T, Channels>{src, dst, size, Border(border), borderValue, gaussianKernel(pSpec), taps}.run(buffer);
+  const auto value = ownBorderValue<Channels>(border, borderValue);
+  GaussianFilter<T, Channels>{src, dst, size, Border(border), value, gaussianKernel(pSpec), taps}.run(buffer);
   return kelOk;
 }
 

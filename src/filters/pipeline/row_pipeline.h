@@ -39,7 +39,8 @@ template <class Src, class Dst, class Tap, int Channels> struct RowFilter {
 
   // See RowParts. `scratch` has room for 2 * (kernelSize - 1) pixels.
   template <class Filter> void forEachPart(Src* scratch, Filter filter) const {
-    const RowParts<Src, Channels> parts{size.width, Border(border), borderValue, kernelSize, anchor, scratch};
+    const auto value = ownBorderValue<Channels>(border, borderValue);
+    const RowParts<Src, Channels> parts{size.width, Border(border), value, kernelSize, anchor, scratch};
     for (int y = 0; y < size.height; ++y) parts.forEach(src.from(y, 0).first(), rows[y], filter);
   }
 };

@@ -82,7 +82,7 @@ template <class Src, int Channels> struct SeparableFilter {
       const float sum = sumOfTaps<Channels, Tap>(row, kernelWidth);
       float pixel[Channels];
       for (int c = 0; c < Channels; ++c) {
-        pixel[c] = sum * float(anywhere(borderValue)[c]);
+        pixel[c] = sum * float(borderValue[c]);
         pixel[c] = Channels == 1 ? pixel[c] / float(divisor) : pixel[c] * reciprocal;
       }
       fillPixels<sizeof pixel>(pixel, out, size.width);
@@ -211,12 +211,13 @@ template <int Channels, class Src, class Dst>
                                    return changed & invalid ? caller ^ (changed & ~invalid) : now;
                                  });
   const Rows<uint8_t> bytes(reinterpret_cast<uint8_t*>(dst.first()), dst.step());
+  const auto value = ownBorderValue<Channels>(border, borderValue);
   Filter{.src = src,
          .dst = bytes,
          .bytesToShorts = !std::is_same_v<Src, Dst>,
          .size = size,
          .border = Border(border),
-         .borderValue = borderValue,
+         .borderValue = value,
          .rowKernel = row,
          .columnKernel = column,
          .kernelWidth = spec.kernelWidth,

@@ -181,8 +181,10 @@ testing::AssertionResult check(int channels, int width, int taps, int anchor, in
   const test::Buffer first(int64_t(bytes), offset), second(int64_t(bytes), (offset + 20) % 64);
   T* const rows[] = {second.as<T>(), first.as<T>()};
   const test::Buffer buffer(bufferSize(channels, taps, T()), (width + offset) % 64);
-  const KelResult status =
-      run(in, in.at(margin), rows, {width, 2}, kernel.data(), taps, anchor, border, value, divisor, buffer.data());
+  // The border value of three channels lies where the first row goes.
+  if (channels == 3) std::memcpy(rows[0], value, sizeof value);
+  const KelResult status = run(in, in.at(margin), rows, {width, 2}, kernel.data(), taps, anchor, border,
+                               channels == 3 ? rows[0] : value, divisor, buffer.data());
   if (status != kelOk) return testing::AssertionFailure() << "status " << status;
 
   const std::vector<float> t(kernel.begin(), kernel.end());
