@@ -189,7 +189,7 @@ template <class Arithmetic, int Channels, int Taps, class Source = typename Arit
  private:
   template <class Order> void fillValues(int64_t n, Order order) {
     const int64_t beyond = (taps_ - 1) * Channels;
-    if (std::is_same_v<Source, float> || (Taps && isSymmetric<Order>) || beyond > 512)
+    if (std::is_same_v<Source, float> || (Taps ? isSymmetric<Order> : beyond > 512))
       fillFrom(window_, out_, n, order);
     else
       fillConverted(n, beyond, order);

@@ -109,7 +109,7 @@ template <class Src, int Channels> struct SeparableFilter {
   bool runInIntegers(Scratch scratch, int64_t highest) const {
     const uint32_t magnitude = divisor < 0 ? -uint32_t(divisor) : uint32_t(divisor);
     const int64_t columnSum = sumOfMagnitudes(columnKernel, kernelHeight);
-    if (!std::has_single_bit(magnitude) || columnSum > 1 << 24 || highest * columnSum >= 1 << 24) return false;
+    if (!std::has_single_bit(magnitude) || highest * columnSum >= 1 << 24) return false;
     highest *= columnSum;
     const int shift = std::min(2 * std::countr_zero(magnitude), 24);
     const bool positive = !hasNegativeTap(rowKernel, kernelWidth) && !hasNegativeTap(columnKernel, kernelHeight);

@@ -159,6 +159,7 @@ TEST(Derivatives, BufferSizes) {
       {{100, 50}, 55, f, f, 1, kelOk, 7008},
       {{100, 50}, 33, b, s, 1, kelOk, 352},
       {{100, 50}, 55, b, s, 1, kelOk, 768},
+      {{100, 50}, 33, s, s, 1, kelOk, 2112},
       {{1, 1}, 33, f, f, 1, kelOk, 192},
       {{1, 1}, 55, b, s, 1, kelOk, 96},
       {{0, 1}, 34, b, s, 1, kelErrSize, untouched},

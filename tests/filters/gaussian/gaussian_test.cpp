@@ -131,9 +131,10 @@ void check(KelDataKind type, int channels, FilterL<T> filterL, Filter<T> filter,
     const KelRect region{border & 64 ? radius : 0, border & 16 ? radius : 0, width, height};
     Image<T> image(region.x + width + (border & 128 ? radius : 0), region.y + height + (border & 32 ? radius : 0),
                    channels, {.shift = int(random() % 2), .atStart = random() % 2 == 0});
-    const bool cancelling = sizeof(T) == 2 && run % 2 == 0;
+    const bool cancelling = std::is_integral_v<T> && run % 2 == 0;
     if (cancelling) {
-      image.randomize(uint32_t(run), 20000, 20006);
+      const double low = sizeof(T) == 1 ? 200 : 20000;
+      image.randomize(uint32_t(run), low, low + 6);
     } else if (run % 10 == 3) {
       image.fill([](int, int, int) { return -0.0f; });  // only some orders of addition keep the sign
     } else {

@@ -185,9 +185,10 @@ void check(int channels, Filter<Src, Dst, Value> filter, FilterL<Src, Dst, Value
   const auto anyOf = [&](const auto& list) { return list[random() % std::size(list)]; };
 
   for (int run = 0; run < (test::kSanitized ? 50 : 300); ++run) {
-    const KelSize kernelSize{anyOf(taps), anyOf(taps)};
-    // Long rows are worked on in pieces. At this width they also lie further apart, if there is room.
-    const int width = run % 60 == 7 ? 1280 : 1 + int(random() % (run % 4 ? 12 : 70));
+    // Long rows are worked on in pieces, and those of long kernels in larger ones. At this width they also lie further
+    // apart, if there is room.
+    const KelSize kernelSize{run % 60 == 47 ? (channels == 1 ? 521 : 181) : anyOf(taps), anyOf(taps)};
+    const int width = run % 60 == 7 || run % 60 == 47 ? 1280 : 1 + int(random() % (run % 4 ? 12 : 70));
     const int height = 1 + int(random() % (run % 3 ? 6 : 20));
     const int kind = anyOf(std::vector<int>{0, kelBorderReplicate, kelBorderMirror, kelBorderConst});
     const int border = kind ? kind | int(random() % 16) << 4 : +kelBorderInMem;
