@@ -87,16 +87,15 @@ KelResult gradientBorder(const T* src, int32_t srcStep, DerivativeOf<T>* dx, int
                          KelBorderKind border, T borderValue, uint8_t* buffer) {
   const Rows<const T> source(src, srcStep);
   const Outputs<T> out{{dx, dxStep}, {dy, dyStep}, {magnitude, magnitudeStep}, {angle, angleStep}, norm};
-  KelResult result;
   if (!isFilterBorder(border)) return kelErrBorder;
   if (!source) return kelErrNullPtr;
-  if ((result = checkStep(source)) != kelOk) return result;
+  if (const KelResult failed = checkStep(source)) return failed;
   if (!buffer) return kelErrNullPtr;
-  if ((result = checkStep(out.dx)) != kelOk) return result;
-  if ((result = checkStep(out.dy)) != kelOk) return result;
-  if ((result = checkStep(out.magnitude)) != kelOk) return result;
+  if (const KelResult failed = checkStep(out.dx)) return failed;
+  if (const KelResult failed = checkStep(out.dy)) return failed;
+  if (const KelResult failed = checkStep(out.magnitude)) return failed;
   if (out.magnitude && norm != kelGradientNormL1 && norm != kelGradientNormL2) return kelErrBadArg;
-  if ((result = checkStep(out.angle)) != kelOk) return result;
+  if (const KelResult failed = checkStep(out.angle)) return failed;
   if (isEmpty(region)) return kelErrSize;
   const bool large = mask == kelMask5x5 && Type == kelDiffFilterSobel;
   if (mask != kelMask3x3 && !large) return kelErrMaskSize;

@@ -164,7 +164,7 @@ void check(KelDataKind type, int channels, FilterL<T> filterL, Filter<T> filter,
                                          buffer.data()),
                 kelOk);
     } else {
-      inner = reinterpret_cast<const KelGaussianSpec*>(spec.data() + legacyGaussianSize(taps, type));
+      inner = reinterpret_cast<const KelGaussianSpec*>(spec.data() + gaussianSpecOffset(taps, type));
       const int kept = border >= 240 ? 240 : border;
       ASSERT_EQ(keliFilterGaussianInit(out.size(), taps, sigma, kept, type, channels, spec.data(), buffer.data()),
                 kelOk);
@@ -213,7 +213,7 @@ TEST(Gaussian, ChecksItsArguments) {
   uint8_t spec32[300], floatSpec32[300], buffer[6000];
   ASSERT_EQ(keliFilterGaussianInit({5, 2}, 3, 1, kelBorderConst, kelType16s, 3, spec32, buffer), kelOk);
   ASSERT_EQ(keliFilterGaussianInit({5, 2}, 3, 1, kelBorderConst, kelType32f, 3, floatSpec32, buffer), kelOk);
-  auto* const spec = reinterpret_cast<KelGaussianSpec*>(spec32 + legacyGaussianSize(3, kelType16s));
+  auto* const spec = reinterpret_cast<KelGaussianSpec*>(spec32 + gaussianSpecOffset(3, kelType16s));
   KelGaussianSpec evenSpec{};
   KelGaussianLegacySpec evenSpec32{};
   evenSpec.kernelSize = evenSpec32.kernelSize = 4;
