@@ -159,8 +159,8 @@ int bufferSize(int channels, int taps, uint16_t) {
   return size;
 }
 
-// Filters two rows and compares every value with its definition. Random data tell the orders apart. So many pairs of
-// taps are the same, from the outermost on.
+// Filters two rows and compares every value with its definition. Random data tell the orders apart. The outermost
+// `pairs` of taps are symmetric.
 template <class T>
 testing::AssertionResult check(int channels, int width, int taps, int anchor, int border, int offset, int pairs) {
   std::mt19937 random(uint32_t(width * 31 + taps * 7 + anchor));
