@@ -30,8 +30,30 @@ template <class T> void check() {
 }
 
 TEST(Subtract, RoundsAndSaturates) {
+  check<uint8_t>();
   check<int16_t>();
   check<uint16_t>();
+}
+
+template <int Channels> void checkFloats() {
+  test::Image<float> src1(7, 3, Channels, {.gap = 2}), src2(7, 3, Channels), expected(7, 3, Channels);
+  src1.randomize(1), src2.randomize(2);
+  expected.fill([&](int x, int y, int c) { return src2.get(x, y, c) - src1.get(x, y, c); });
+  ASSERT_EQ(kelOk, subtractFloatRegion<Channels>(src1.at(), src1.step, src2.at(), src2.step, src1.at(), src1.step,
+                                                 src1.size()));
+  EXPECT_TRUE(test::same(expected, src1)) << Channels << " channels";
+  EXPECT_EQ(Channels == 1 ? kelErrNullPtr : kelErrSize,
+            subtractFloatRegion<Channels>(nullptr, 0, nullptr, 0, nullptr, 0, {0, 1}));
+}
+
+TEST(Subtract, Floats) {
+  checkFloats<1>();
+  checkFloats<3>();
+  checkFloats<4>();
+  const float a[] = {1, INFINITY, 9}, b[] = {3, INFINITY, 9};
+  float out[] = {7, 7, 7};
+  ASSERT_EQ(kelOk, Sub_32f(a, b, out, 2));
+  EXPECT_TRUE(out[0] == 2 && std::isnan(out[1]) && out[2] == 7);
 }
 
 TEST(Subtract, ChecksPointersThenSize) {
