@@ -34,14 +34,14 @@ template <class Wins, class T> void filterRow(const T* src, T* dst, int32_t widt
   std::memcpy(dst, src, size_t(width) * sizeof(T));
   auto* const row = anywhere(dst);
   const int64_t last = width - 1;
-  int64_t covered = 1, step;
-  for (int64_t toLeft = anchor; toLeft > 0; toLeft -= step, covered += step) {
-    step = std::min(toLeft, covered);
-    for (int64_t x = last; x > 0; --x) row[x] = winner<Wins, T>(row[std::max<int64_t>(x - step, 0)], row[x]);
+  int64_t covered = 1, shift;
+  for (int64_t toLeft = anchor; toLeft > 0; toLeft -= shift, covered += shift) {
+    shift = std::min(toLeft, covered);
+    for (int64_t x = last; x >= shift; --x) row[x] = winner<Wins, T>(row[x - shift], row[x]);
   }
-  for (int64_t toRight = size - 1 - anchor; toRight > 0; toRight -= step, covered += step) {
-    step = std::min(toRight, covered);
-    for (int64_t x = 0; x < last; ++x) row[x] = winner<Wins, T>(row[std::min(x + step, last)], row[x]);
+  for (int64_t toRight = size - 1 - anchor; toRight > 0; toRight -= shift, covered += shift) {
+    shift = std::min(toRight, covered);
+    for (int64_t x = 0; x < last; ++x) row[x] = winner<Wins, T>(row[std::min(x + shift, last)], row[x]);
   }
 }
 
