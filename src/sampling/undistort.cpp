@@ -135,7 +135,7 @@ KelResult undistort(Rows<const T> src, Rows<T> dst, KelSize size, float fx, floa
 KelResult keliUndistortGetSize(KelSize roiSize, int* pBufsize) {
   if (!pBufsize) return kelErrNullPtr;
   if (kel::isEmpty(roiSize)) return kelErrSize;
-  return kel::reportSize((int64_t(roiSize.width) + 3) / 4 * 4 * 24 + 32, pBufsize);
+  return kel::reportSize(kel::roundUp(roiSize.width, 4) * 24 + 32, pBufsize);
 }
 KelResult keliUndistortRadial_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
                                      float fx, float fy, float cx, float cy, float k1, float k2, uint8_t* pBuffer) {
