@@ -18,7 +18,7 @@ KelResult FGMMStateSize_8u_C3R(KelSize size, int maxGauss, int* pSize) {
   if (pixels > INT32_MAX / maxGauss) return kelErrSizeTooLarge;
   const int64_t components = pixels * maxGauss, table = roundUp(int64_t(maxGauss) * 8, 32);
   const int64_t weightsAndRanks = roundUp(8 * components, 64), means = roundUp(16 * components, 32);
-  return reportSize(roundUp(weightsAndRanks + pixels + 3 * table + 160, 32) + means + 256, pSize);
+  return reportSize(roundUp(weightsAndRanks + pixels + 3 * table, 32) + means + 416, pSize);
 }
 
 KelResult initialise(KelSize size, int maxGauss, const KelFGMMModel* pModel, KelFGMMState* pState) {

@@ -204,7 +204,7 @@ template <class T, int Channels, Op op> class Filter {
       for (int64_t k = 0; k < plan.count; ++k) extendEnds(extrema(k));
       Extremum window(destination_[y], size_.width * Channels);
       for (int64_t i = 0; i < width_; ++i) {
-        const int32_t kind = plan.kindAt[i];
+        const int32_t kind = plan.kindOf[i];
         if (kind >= 0) window.add(extrema(kind) + start_ + i * Channels);
       }
       window.write();
