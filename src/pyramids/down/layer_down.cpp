@@ -5,6 +5,7 @@
 #include "pyramids/down/integer_smoothing.h"
 #include "pyramids/down/small_image_smoothing.h"
 #include "pyramids/layer_state.h"
+#include "pyramids/place.h"
 
 namespace kel::pyramids {
 namespace {
@@ -68,17 +69,11 @@ void halve(const Images<T>& images, const Sums& sums, int kernelSize, Scratch me
 
 // --- Any other size: bilinear ---
 
-// Where pixel i of the smaller image lies in the larger one, whose last pixel has no neighbour behind it.
-struct Position {
-  int64_t before;
-  float fraction;
+// The larger image's last pixel has no neighbour behind it.
+struct Position : FinerPlace {
   bool isLast;
-
-  Position(int64_t i, float rate, int64_t size) {
-    const float place = float(i) * rate;
-    before = std::min(int64_t(place), size - 1);
-    fraction = place - float(before);
-    isLast = before == size - 1;
+  Position(int64_t i, float rate, int64_t size) : FinerPlace(i, rate), isLast(before >= size - 1) {
+    before = std::min(before, size - 1);
   }
 };
 
@@ -94,25 +89,30 @@ template <bool Wide, class F> Ints between(Ints a, Ints b, F fraction) {
 // Makes a row as short as the result, in place: no pixel moves to the right.
 template <int Channels, bool Wide, class Value> void shortenRow(Value* row, int64_t from, int64_t to, float rate) {
   using V = Lanes<Value>;
+  const auto move = [=](int64_t x, int64_t before, bool isLast, float fraction) {
+    const Value* const pixel = row + before * Channels;
+    const V left = load<V>(pixel), value = isLast ? left : between<Wide>(left, load<V>(pixel + Channels), fraction);
+    std::memcpy(row + x * Channels, &value, Channels * sizeof(Value));
+  };
   int64_t x = 0;
-  if (Channels == 1 && from < INT32_MAX) {
-    for (; x + 4 < to; x += 4) {
-      const Floats place = toFloats(spread(int32_t(x)) + Ints{0, 1, 2, 3}) * rate;
-      const Ints before = truncateToInts(place);
-      if (before[3] + 1 >= from) break;
+  for (const int64_t end = std::min(to, firstFarPixel(rate)); x + 4 < end; x += 4) {
+    const Floats place = toFloats(spread(int32_t(x)) + Ints{0, 1, 2, 3}) * rate;
+    const Ints before = truncateToInts(place);
+    const Floats fraction = place - toFloats(before);
+    if (before[3] + 1 >= from) break;
+    if constexpr (Channels == 1) {
       const auto pair = [=](int i) { return load8Bytes<V>(row + before[i]); };
       const V lower = zipLow(pair(0), pair(1)), upper = zipLow(pair(2), pair(3));
       const V left = __builtin_shufflevector(lower, upper, 0, 1, 4, 5);
       const V right = __builtin_shufflevector(lower, upper, 2, 3, 6, 7);
-      store(row + x, between<Wide>(left, right, place - toFloats(before)));
+      store(row + x, between<Wide>(left, right, fraction));
+    } else {
+      for (int i = 0; i < 4; ++i) move(x + i, before[i], false, fraction[i]);
     }
   }
   for (; x < to; ++x) {
     const Position at(x, rate, from);
-    const Value* const pixel = row + at.before * Channels;
-    const V left = load<V>(pixel);
-    const V value = at.isLast ? left : between<Wide>(left, load<V>(pixel + Channels), at.fraction);
-    for (int c = 0; c < Channels; ++c) row[x * Channels + c] = value[c];
+    move(x, at.before, at.isLast, at.fraction);
   }
 }
 

@@ -94,7 +94,7 @@ template <class T, int Channels, bool Wide, class Shares> class Enlargement {
   using Sums = typename Shares::Sums;
   using RowMeans = typename Shares::RowMeans;
   using RowMean = std::remove_reference_t<decltype(RowMeans()[0])>;
-  using Place = Spread<Tap<T>, Wide>;
+  using Place = PixelSpread<Tap<T>, Wide>;
 
   static constexpr bool kMarksWhole = std::is_same_v<Shares, OvershootingByteShares>;
 

@@ -368,6 +368,20 @@ TEST(LayerDown, StaysInsideOfShorterResults) {
   expectShorter(k32f, {1, 4, 6, 4, 1});
 }
 
+// Floats hold no fractions that far out. The slope at the end of the row comes out a quarter steeper.
+TEST(LayerDown, FarPixelsComeFromWhereTheyBelong) {
+  const KelSize size{9000000, 1};
+  KelSize reduced;
+  keliGetPyramidDownROI(size, &reduced, 1.25f);
+  Image<uint8_t> source(size.width, 1), result(reduced.width, 1), expected(reduced.width, 1);
+  const int slope = 4 * (size.width - 60);
+  source.fill([=](int x, int, int) { return std::max(0, 4 * x - slope); });
+  expected.fill([=](int x, int, int) { return std::max(0, std::min(5 * x, 4 * (size.width - 1)) - slope); });
+  const test::Buffer buffer(k8u.stateSize(size, 1.25f, 3));
+  ASSERT_EQ(k8u.run(source, result, k8u.prepare(size, 1.25f, {0, 1, 0}, buffer)), kelOk);
+  EXPECT_TRUE(test::same(expected, result));
+}
+
 TEST(LayerDown, RowsMayLieFarApart) {
   const test::FarRows<uint8_t> source(6), target(3);
   Image<uint8_t> compact(6, 6), expected(3, 3), result(3, 3);

@@ -191,7 +191,7 @@ TEST(LayerUp, FloatsWithWideSizes) { expectEnlarged(k32fL, -1000, 1000); }
 // Floats hold no halves that far out, nor every pixel.
 TEST(LayerUp, FarPixelsStandWhereTheyBelong) {
   const float taps[] = {0.5f, 0.25f};
-  const Spread<float, true> odd(18200001, 1.5f, taps, 1), even(18200002, 1.5f, taps, 1);
+  const PixelSpread<float, true> odd(18200001, 1.5f, taps, 1), even(18200002, 1.5f, taps, 1);
   EXPECT_EQ(odd.first(), 27300001);
   EXPECT_EQ(odd.last(), 27300002);
   EXPECT_EQ(odd.weight(27300001), 0.375f);
