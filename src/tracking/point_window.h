@@ -49,7 +49,7 @@ template <class T> class PointWindow {
   PointWindow(Scratch& memory, int32_t size)
       : size_(size),
         width_(roundUp(size + 2 + lanes, lanes)),
-        pixels_(memory.take<Value>((size + 2) * width_)),
+        pixels_(memory.takeZeros<Value>((size + 2) * width_)),
         slopeX_(memory.take<Value>(size * width_)),
         slopeY_(memory.take<Value>(size * width_)),
         cells_(memory.take<Cell>(size * roundUp(size, lanes) / lanes)),

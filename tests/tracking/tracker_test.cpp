@@ -4,6 +4,7 @@
 
 #include "kelcv.h"
 #include "support/image.h"
+#include "support/traps.h"
 
 namespace kel {
 namespace {
@@ -191,6 +192,7 @@ template <class T> struct Result {
          int maxLevel, int maxSteps, float threshold, KelSize region)
       : to(points), status(points.size(), 99), error(points.size(), -1) {
     const State<T> state(window, region);
+    const test::Traps traps;
     EXPECT_EQ(Functions<T>::track(&first.record, &second.record, points.data(), to.data(), status.data(), error.data(),
                                   int(points.size()), window, maxLevel, maxSteps, threshold, state.state),
               kelOk);

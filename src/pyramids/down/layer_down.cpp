@@ -123,7 +123,7 @@ void resample(const Images<T>& images, float rate, const Sums& sums, int kernelS
 
   // The last two rows that were smoothed and shortened: an even one and an odd one.
   const int64_t length = rows.spareValues(from.width, kernelSize);
-  Value* const kept[] = {memory.take<Value>(length), memory.take<Value>(length)};
+  Value* const kept[] = {memory.takeZeros<Value>(length), memory.takeZeros<Value>(length)};
   int64_t number[] = {-1, -1};
   const auto row = [&](int64_t y) {
     Value* const line = kept[y % 2];

@@ -111,16 +111,15 @@ template <class T, int Channels, bool Wide, class Shares> class Enlargement {
         rate_(rate),
         taps_(taps),
         kernelSize_(kernelSize),
-        ring_(memory.take<RowMean>(kernelSize * ringStep_)),
+        ring_(memory.takeZeros<RowMean>(kernelSize * ringStep_)),
         columns_(memory.take<Columns>(roundUp(to.width, kTogether) / kTogether)),
         orders_(memory.take<Bytes>(kTogether == 1 ? 0 : roundUp(to.width, kTogether) / kTogether)),
         weights_(memory.take<float>(roundUp(to.width, kTogether) * kernelSize)),
-        pixels_(memory.take<T>((from.width + 2 * half_) * Channels + 16 / int(sizeof(T))) + half_ * Channels),
+        pixels_(memory.takeZeros<T>((from.width + 2 * half_) * Channels + 16 / int(sizeof(T))) + half_ * Channels),
         isWhole_(memory.take<bool>(kMarksWhole ? from.width + 2 * half_ : 0) + half_),
         rows_(memory.take<RowShare>(kernelSize)) {}
 
   void run() {
-    std::fill_n(ring_, kernelSize_ * ringStep_, RowMean(0));  // vectors read a little more than rows hold
     weighColumns();
     int64_t first = -half_, next = first;  // the first old row that reaches the new one; the next for the ring
     for (int64_t y = 0; y < to_.height; ++y) {

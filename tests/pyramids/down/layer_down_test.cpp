@@ -259,8 +259,8 @@ template <class M> void expectSmoothAndReduce(const M& member, double low, doubl
     for (const KelSize size : sizes) {
       Image<T> source(size.width, size.height, M::channels, {.gap = 3 * int(sizeof(T)), .shift = 1});
       source.randomize(uint32_t(size.width + taps), low, high);
-      if (std::is_same_v<T, float> && size.height == 17 && size.width > 3) {
-        // What becomes infinite depends on the order of sums.
+      const bool isHuge = std::is_same_v<T, float> && size.height == 17 && size.width > 3;
+      if (isHuge) {  // what becomes infinite depends on the order of sums
         for (const int x : {1, size.width - 2}) source.set(x, 12, 0, T(3e38));
         for (const int x : {3, size.width - 4}) source.set(x, 4, 0, T(INFINITY));
       }
@@ -282,7 +282,7 @@ template <class M> void expectSmoothAndReduce(const M& member, double low, doubl
         }
         const test::Buffer buffer(member.stateSize(size, rate, taps), int(rate));
         auto* const state = member.prepare(size, rate, kernel, buffer);
-        ASSERT_EQ(member.run(source, result, state), kelOk);
+        ASSERT_EQ(member.run(source, result, state, !isHuge && test::isMild(kernel)), kelOk);
         ASSERT_TRUE(test::same(expected, result, std::is_same_v<T, float> && !isLarge ? 0.001 : 0))
             << size.width << " x " << size.height << ", " << taps << " taps, rate " << rate;
 

@@ -1,11 +1,8 @@
-#include <algorithm>
-#include <optional>
 #include <vector>
 
 #include "kelcv.h"
 #include "pyramids/layer_functions.h"
 #include "pyramids/up/spread.h"
-#include "support/traps.h"
 
 namespace kel::pyramids {
 namespace {
@@ -33,11 +30,7 @@ struct Member : test::LayerFunctions<T, Channels, StateRecord, Wide> {
     const test::Buffer buffer(bytes, misalignment);
     State* state = nullptr;
     ASSERT_EQ(init(&state, to, rate, kernel.data(), taps, 2, buffer.data()), kelOk);
-    {
-      std::optional<test::Traps> traps;  // kernels that sharpen may go beyond what integers hold
-      if (std::all_of(kernel.begin(), kernel.end(), [](TapValue tap) { return tap >= 0; })) traps.emplace();
-      ASSERT_EQ(this->run(source, target, state), kelOk);
-    }
+    ASSERT_EQ(this->run(source, target, state, test::isMild(kernel)), kelOk);
 
     // Over the source itself the result is the same.
     Image<T> both(target.width, target.height, Channels);
