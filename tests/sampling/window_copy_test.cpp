@@ -127,6 +127,7 @@ TEST(WindowCopy, MatchesItsTwinEverywhere) {
 TEST(WindowCopy, InsidesAreSampledAsShiftedImagesAre) {
   const auto compare = [](auto cut, auto shift, auto src, KelSize window) {
     src.randomize(1, 0, 60000);
+    for (int x = 0; x < src.width; ++x) src.set(x, 2, 0);  // the first row of the window: nothing hides the next one
     Image<float> out(window.width, window.height), expected(window.width, window.height);
     const KelPoint32f centre{3.25f + float(window.width - 1) / 2, 2 + float(window.height - 1) / 2};
     KelPoint min, max;
