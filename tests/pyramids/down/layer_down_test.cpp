@@ -329,24 +329,29 @@ TEST(LayerDown, KernelsWithoutASumLeaveNothing) {
 // A white pixel among black ones becomes far brighter than white, and stays that.
 TEST(LayerDown, SharpenedWhiteStaysWhite) {
   const auto expectWhite = [](const auto& member, int white) {
-    using T = typename std::decay_t<decltype(member)>::Value;
-    Image<T> source(9, 9);
+    using M = std::decay_t<decltype(member)>;
+    Image<typename M::Value> source(9, 9, M::channels);
     source.fill([=](int x, int y, int) { return x == 0 && y == 0 ? white : 0; });
-    for (const int16_t strength : {4, 40, 4000}) {
-      for (const float rate : {2.0f, 1.5f}) {
-        KelSize size;
-        keliGetPyramidDownROI({9, 9}, &size, rate);
-        const Image<T> result(size.width, size.height);
-        const test::Buffer buffer(member.stateSize({9, 9}, rate, 3));
-        auto* const state =
-            member.prepare({9, 9}, rate, {int16_t(-strength), int16_t(2 * strength + 1), int16_t(-strength)}, buffer);
-        ASSERT_EQ(member.run(source, result, state), kelOk);
-        EXPECT_EQ(result.get(0, 0), white) << strength << " at rate " << rate;
+    for (const int strength : {4, 40, 4000}) {
+      for (const int half : {1, 2, 3}) {
+        std::vector<int16_t> kernel(2 * half + 1, int16_t(-strength));
+        kernel[half] = int16_t(2 * half * strength + 1);
+        for (const float rate : {2.0f, 1.5f}) {
+          KelSize size;
+          keliGetPyramidDownROI({9, 9}, &size, rate);
+          const Image<typename M::Value> result(size.width, size.height, M::channels);
+          const test::Buffer buffer(member.stateSize({9, 9}, rate, int(kernel.size())));
+          ASSERT_EQ(member.run(source, result, member.prepare({9, 9}, rate, kernel, buffer)), kelOk);
+          for (int c = 0; c < M::channels; ++c)
+            EXPECT_EQ(result.get(0, 0, c), white) << strength << ", " << kernel.size() << " taps, rate " << rate;
+        }
       }
     }
   };
   expectWhite(k8u, 255);
+  expectWhite(k8u3, 255);
   expectWhite(k16u, 65535);
+  expectWhite(k16u3, 65535);
 }
 
 // A rate just above 2 makes a long row a little shorter than half.
