@@ -326,12 +326,14 @@ TEST(LayerDown, KernelsWithoutASumLeaveNothing) {
   for (int i = 0; i < 25; ++i) EXPECT_EQ(result.get(i % 5, i / 5), 0);
 }
 
-// A white pixel among black ones becomes far brighter than white, and stays that.
+// A white pixel among black ones becomes far brighter than white, and stays that; the one above it far darker than
+// black.
 TEST(LayerDown, SharpenedWhiteStaysWhite) {
   const auto expectWhite = [](const auto& member, int white) {
     using M = std::decay_t<decltype(member)>;
-    Image<typename M::Value> source(9, 9, M::channels);
-    source.fill([=](int x, int y, int) { return x == 0 && y == 0 ? white : 0; });
+    Image<typename M::Value> first(9, 9, M::channels), below(9, 9, M::channels);
+    first.fill([=](int x, int y, int) { return x == 0 && y == 0 ? white : 0; });
+    below.fill([=](int x, int y, int) { return x == 0 && y == 1 ? white : 0; });
     for (const int strength : {4, 40, 4000}) {
       for (const int half : {1, 2, 3}) {
         std::vector<int16_t> kernel(2 * half + 1, int16_t(-strength));
@@ -341,9 +343,14 @@ TEST(LayerDown, SharpenedWhiteStaysWhite) {
           keliGetPyramidDownROI({9, 9}, &size, rate);
           const Image<typename M::Value> result(size.width, size.height, M::channels);
           const test::Buffer buffer(member.stateSize({9, 9}, rate, int(kernel.size())));
-          ASSERT_EQ(member.run(source, result, member.prepare({9, 9}, rate, kernel, buffer)), kelOk);
-          for (int c = 0; c < M::channels; ++c)
-            EXPECT_EQ(result.get(0, 0, c), white) << strength << ", " << kernel.size() << " taps, rate " << rate;
+          auto* const state = member.prepare({9, 9}, rate, kernel, buffer);
+          for (const auto* source : {&first, &below}) {
+            ASSERT_EQ(member.run(*source, result, state), kelOk);
+            for (int c = 0; c < M::channels; ++c) {
+              EXPECT_EQ(result.get(0, 0, c), source == &first ? white : 0)
+                  << strength << ", " << kernel.size() << " taps, rate " << rate;
+            }
+          }
         }
       }
     }
