@@ -6,7 +6,7 @@
 #include "support/image.h"
 #include "support/traps.h"
 
-namespace kel {
+namespace kel::tracking {
 namespace {
 
 using test::Image;
@@ -405,4 +405,4 @@ TEST(Tracker, StatesHaveFixedSizes) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::tracking

@@ -64,8 +64,8 @@ template <class Sums> class SmoothedRows {
         size_(size),
         taps_(kernelSize),
         next_(-half_),
-        ringStep_(roundUp(size.width * Sums::channels, 4)),
-        ring_(memory.take<Sum>(taps_ * ringStep_)),
+        ringPitch_(roundUp(size.width * Sums::channels, 4)),
+        ring_(memory.take<Sum>(taps_ * ringPitch_)),
         pixels_(memory.take<const Value*>(taps_) + half_),
         rows_(memory.take<const Sum*>(taps_) + half_) {}
 
@@ -87,7 +87,7 @@ template <class Sums> class SmoothedRows {
 
  private:
   static int64_t mirrored(int64_t i, int64_t n) { return borderIndex(i, n, kelBorderMirror, false, false); }
-  Sum* inRing(int64_t y) const { return ring_ + (y + half_) % taps_ * ringStep_; }
+  Sum* inRing(int64_t y) const { return ring_ + (y + half_) % taps_ * ringPitch_; }
 
   void layOut(const void* row, Pixel* out) {
     const auto* in = static_cast<const Pixel*>(row);
@@ -141,7 +141,7 @@ template <class Sums> class SmoothedRows {
   const KelSizeL size_;
   const int64_t taps_, half_ = taps_ / 2;
   int64_t next_;  // the next row to go into the ring
-  const int64_t ringStep_;
+  const int64_t ringPitch_;
   Sum* const ring_;
   const Value** const pixels_;
   const Sum** const rows_;

@@ -111,7 +111,7 @@ template <class T, int Channels, bool Wide, class Shares> class Enlargement {
         rate_(rate),
         taps_(taps),
         kernelSize_(kernelSize),
-        ring_(memory.takeZeros<RowMean>(kernelSize * ringStep_)),
+        ring_(memory.takeZeros<RowMean>(kernelSize * ringPitch_)),
         columns_(memory.take<Columns>(roundUp(to.width, kTogether) / kTogether)),
         orders_(memory.take<Bytes>(kTogether == 1 ? 0 : roundUp(to.width, kTogether) / kTogether)),
         weights_(memory.take<float>(roundUp(to.width, kTogether) * kernelSize)),
@@ -147,7 +147,7 @@ template <class T, int Channels, bool Wide, class Shares> class Enlargement {
     bool isWhole;
   };
 
-  RowMean* inRing(int64_t row) const { return ring_ + (row + half_) % kernelSize_ * ringStep_; }
+  RowMean* inRing(int64_t row) const { return ring_ + (row + half_) % kernelSize_ * ringPitch_; }
 
   // Hands on all old pixels or rows that reach new one i, and returns what to multiply their sum by. `first` is the
   // first of them, or of those that reached an earlier one.
@@ -261,7 +261,7 @@ template <class T, int Channels, bool Wide, class Shares> class Enlargement {
   const float rate_;
   const Tap<T>* const taps_;
   const int kernelSize_, half_ = kernelSize_ / 2;
-  const int64_t ringStep_ = roundUp(to_.width * Channels + 4 - kTogether, 4);  // with all that vectors write
+  const int64_t ringPitch_ = roundUp(to_.width * Channels + 4 - kTogether, 4);  // with all that vectors write
   RowMean* const ring_;
   Columns* const columns_;  // kTogether of them each
   Bytes* const orders_;     // for these: how to take their pixels out of a vector
