@@ -147,15 +147,15 @@ void resample(const Images<T>& images, float rate, const Sums& sums, int kernelS
 
 // --- Which arithmetic ---
 
-// Step is 2 if the result is half as large.
-template <int Step, bool Wide, int Channels, class T>
+// Spacing is 2 if the result is half as large.
+template <int Spacing, bool Wide, int Channels, class T>
 void reduce(const Images<T>& images, const LayerState& state, const Tap<T>* taps, Scratch memory) {
   using Value = std::conditional_t<std::is_same_v<T, float>, float, int32_t>;
   const int kernelSize = state.kernelSize, half = kernelSize / 2;
-  const KeptValues kept{images.sourceSize.width, Channels, Step};
+  const KeptValues kept{images.sourceSize.width, Channels, Spacing};
 
   const auto run = [&](const auto& sums) {
-    if constexpr (Step == 2)
+    if constexpr (Spacing == 2)
       halve<Value>(images, sums, kernelSize, memory);
     else
       resample<Wide, Value>(images, state.rate, sums, kernelSize, memory);
@@ -163,13 +163,13 @@ void reduce(const Images<T>& images, const LayerState& state, const Tap<T>* taps
   if (kernelSize >= images.sourceSize.width || kernelSize >= images.sourceSize.height)
     return run(SmallImageSmoothing<T, Channels>{taps, half, kept});
   if constexpr (std::is_same_v<T, float>) {
-    if (half == 1) return run(FloatSmoothing<Channels, 1, Step>{taps, half, kept});
-    if (half == 2) return run(FloatSmoothing<Channels, 2, Step>{taps, half, kept});
-    run(FloatSmoothing<Channels, 0, Step>{taps, half, kept});
+    if (half == 1) return run(FloatSmoothing<Channels, 1, Spacing>{taps, half, kept});
+    if (half == 2) return run(FloatSmoothing<Channels, 2, Spacing>{taps, half, kept});
+    run(FloatSmoothing<Channels, 0, Spacing>{taps, half, kept});
   } else {
     if (half == 1) return run(IntegerSmoothing<T, Channels, 1>{taps, half, kept});
     if (half == 2) {
-      if constexpr (sizeof(T) == 1 && Channels == 1 && Step == 2) {
+      if constexpr (sizeof(T) == 1 && Channels == 1 && Spacing == 2) {
         // Up to here twice the sum of a row fits into 16 bits.
         const bool isMild = std::abs(taps[0]) + 2 * (std::abs(taps[1]) + std::abs(taps[2])) <= 16384;
         if (isMild) return halve<uint8_t>(images, ByteHalving<int16_t>{taps, kept}, kernelSize, memory);
