@@ -136,11 +136,19 @@ void resample(const Images<T>& images, float rate, const Sums& sums, int kernelS
   };
   for (int64_t y = 0; y < to.height; ++y) {
     const Position at(y, rate, from.height);
+    T* const out = images.target.from(y, 0).first();
+    const int64_t count = to.width * Sums::channels;
     const Value* const upper = row(at.before);
-    const Value* const lower = at.isLast ? upper : row(at.before + 1);
-    fillRow(images.target.from(y, 0).first(), to.width * Sums::channels, [=, fraction = at.fraction](int64_t i) {
-      const auto above = load<Lanes<Value>>(upper + i);
-      return lower == upper ? above : between<Wide>(above, load<Lanes<Value>>(lower + i), fraction);
+    const auto above = [=](int64_t i) { return load<Lanes<Value>>(upper + i); };
+    if (at.isLast) {
+      fillRow(out, count, above);
+      continue;
+    }
+    // Exactly on a row the next one has no share, which only floats could tell, if they are infinite.
+    const bool isOnRow = at.fraction == 0 && !std::is_same_v<T, float>;
+    const Value* const lower = isOnRow ? upper : row(at.before + 1);
+    fillRow(out, count, [=, fraction = at.fraction](int64_t i) {
+      return between<Wide>(above(i), load<Lanes<Value>>(lower + i), fraction);
     });
   }
 }
