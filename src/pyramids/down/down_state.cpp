@@ -38,7 +38,7 @@ KelResult getSize(Size size, float rate, int kernelSize, Bytes* stateSize, Bytes
   if (isEmpty(size)) return kelErrSize;
   if (!isPyramidRate(rate) || !isKernelSize(kernelSize)) return kelErrBadArg;
   if (const KelResult failed = reportSize(stateBytes<T, Channels>(size, rate, kernelSize), stateSize)) return failed;
-  // Nothing uses the work buffer any more, but its size is as fixed as the other.
+  // Nothing uses the work buffer, but callers allocate it.
   if (isSmaller(kernelSize, size)) *workSize = Bytes(sizeof(Size)) * std::max(size.width, size.height);
   return kelOk;
 }
