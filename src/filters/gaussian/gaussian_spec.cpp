@@ -38,7 +38,7 @@ KelResult reportSpecSize(int kernelSize, KelDataKind type, int numChannels, Size
 
 // Room for a row of floats for each tap, which a filter keeps at a time, and for one with its surroundings.
 ByteCount bufferSize(int64_t width, int64_t kernelSize, int numChannels) {
-  const ByteCount row = (ByteCount(width) * numChannels * 4 + 63) / 64 * 64;
+  const ByteCount row = roundUp(ByteCount(width) * numChannels * 4, 64);
   return (kernelSize + 1) * row + 12 * kernelSize + 64;
 }
 
