@@ -178,13 +178,13 @@ template <int Channels, bool Masked> Walk walkOf(const Image<float>& image, int 
   return {2, 8};
 }
 
-constexpr KelSize kFloatSizes[] = {{1, 1},    {3, 2},    {9, 5},     {100, 50},  {5001, 1},
-                                   {3, 1701}, {4, 1253}, {333, 300}, {400, 250}, {334, 301}};
+constexpr KelSize kFloatSizes[] = {{1, 1},    {3, 2},     {9, 5},     {100, 50},  {5001, 1},  {3, 1701},
+                                   {4, 1253}, {333, 300}, {400, 250}, {334, 301}, {3, 100000}};
 
 template <class F, class Check> void forFloats(double low, double high, Check check) {
   constexpr int channels = Form<F>::channels;
   for (const KelSize size : kFloatSizes) {
-    if (test::kSanitized && size.width > 300) continue;
+    if (test::kSanitized && size.width * size.height > 10000) continue;
     const int row = size.width * channels * 4, padding = -row & 15;
     for (const test::Layout layout :
          {test::Layout{padding, padding}, {padding, padding + 4}, {padding + 4, 0}, {padding, 2}}) {
@@ -236,6 +236,39 @@ TEST(MeanDeviation, OfFloats) {
   checkFloatDeviation(keliMean_StdDev_32f_C3CR);
   checkFloatDeviation(keliMean_StdDev_32f_C1MR);
   checkFloatDeviation(keliMean_StdDev_32f_C3CMR);
+}
+
+// Up to a 4K frame, the squares are added in the same lanes from the first pixel to the last.
+TEST(MeanDeviation, OfFloatsInALargeFrame) {
+  Image<float> frame(3840, 2160);
+  frame.fill([](int x, int y, int) { return 100 + 10 * ((x ^ y) & 1); });
+  const auto fromMean = [&](int x, int y) { return frame.get(x, y) - 105; };
+  const double squares = addInLanes(frame.size(), {1, 8, true, 0, 2}, fromMean).squares;
+  double mean, deviation;
+  EXPECT_EQ(keliMean_StdDev_32f_C1R(frame.at(), frame.step, frame.size(), &mean, &deviation), kelOk);
+  EXPECT_EQ(mean, 105);
+  EXPECT_EQ(deviation, std::sqrt(squares / (3840 * 2160)));
+}
+
+// An image passed as one row or column: lanes of single precision would lose some of every value.
+template <class F> void checkLongSides(F f) {
+  constexpr int many = 1 << 20;
+  for (const KelSize size : {KelSize{many, 1}, {1, many}, {3, many}}) {
+    Image<float> image(size.width, size.height, Form<F>::channels);
+    Image<uint8_t> mask(size.width, size.height);
+    image.fill([](int, int, int) { return 200.3f; });
+    mask.fill([](int, int, int) { return 1; });
+    double mean, deviation;
+    EXPECT_EQ(Form<F>::call(f, image, mask, 1, &mean, &deviation), kelOk);
+    EXPECT_NEAR(mean, 200.3, 0.005) << size.width << " x " << size.height;
+    EXPECT_NEAR(deviation, 0, 0.005) << size.width << " x " << size.height;
+  }
+}
+TEST(MeanDeviation, OfLongSides) {
+  checkLongSides(keliMean_StdDev_32f_C1R);
+  checkLongSides(keliMean_StdDev_32f_C3CR);
+  checkLongSides(keliMean_StdDev_32f_C1MR);
+  checkLongSides(keliMean_StdDev_32f_C3CMR);
 }
 
 // More pixels than single precision can count: on top of each other and beside each other.
