@@ -91,7 +91,7 @@ TEST(Integral, SumsOfEverythingAboveAndLeft) {
   }
 }
 
-// One rounding for each element, also where a float cannot hold the sum any more.
+// One rounding for each element, also where a float cannot hold the sum.
 TEST(Integral, LargeFloatSumsRoundOnce) {
   Image<uint8_t> src(1000, 300);
   src.randomize(1, 200, 255);

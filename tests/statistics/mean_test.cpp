@@ -125,9 +125,9 @@ TEST(MeanDeviation, OfOnePixelSelectedInALargeRegion) {
 // --- Floats: the same additions, one by one ---
 
 struct Walk {
-  int rows, pixels;        // so many rows side by side, so many pixels of each in a step
+  int rows, pixels;        // so many rows side by side, so many pixels of each in a block
   bool onlyAtEnd = false;  // otherwise the lanes are emptied after these rows
-  int head = 0;            // so many pixels at the start of a row are steps of their own
+  int head = 0;            // so many pixels at the start of a row are blocks of their own
   int sets = 1;            // of lanes
 };
 struct FloatSums {
@@ -146,17 +146,17 @@ template <class Value> FloatSums addInLanes(KelSize size, Walk walk, Value value
     const int rows = std::min(walk.rows, size.height - y), pixels = rows < walk.rows ? 4 : walk.pixels;
     for (int x = 0, taken; x < size.width; x += taken) {
       taken = x < walk.head || x + pixels > size.width ? 1 : pixels;
-      float step[2][2][4] = {};
+      float block[2][2][4] = {};
       for (int r = 0; r < rows; ++r) {
         for (int i = 0; i < taken; ++i) {
           const float v = value(x + i, y + r);
           const int set = walk.sets == 1 ? 0 : rows == 2 ? r : i / 4;
-          step[0][set][i % 4] += v;
-          step[1][set][i % 4] += v * v;
+          block[0][set][i % 4] += v;
+          block[1][set][i % 4] += v * v;
         }
       }
       for (int i = 0; i < 8; ++i)
-        sums[i / 4][i % 4] += step[0][i / 4][i % 4], squares[i / 4][i % 4] += step[1][i / 4][i % 4];
+        sums[i / 4][i % 4] += block[0][i / 4][i % 4], squares[i / 4][i % 4] += block[1][i / 4][i % 4];
     }
     if (!walk.onlyAtEnd || y + walk.rows >= size.height) total.sum += empty(sums), total.squares += empty(squares);
   }
@@ -288,22 +288,22 @@ TEST(MeanDeviation, OfManyFloats) {
   EXPECT_NEAR(mean * many, 4.0 * bright + many, many / 2 + 4);
 }
 
-// Lanes run on over the ends of rows and are emptied after 240 steps; the rest of a row stands alone.
+// Lanes run on over the ends of rows and are emptied after 240 blocks; the rest of a row stands alone.
 TEST(Mean, OfFloats) {
   using F = decltype(&keliMean_32f_C1MR);
   forFloats<F>(-1, 10, [](const auto& image, const auto& mask, int, double count, auto value) {
     double total[2] = {};
     float lanes[4] = {};
-    int steps = 0;
+    int blocks = 0;
     const auto empty = [&] {
       for (int i = 0; i < 4; ++i) total[i % 2] += double(std::exchange(lanes[i], 0.0f));
-      steps = 0;
+      blocks = 0;
     };
     for (int y = 0; y < image.height; ++y) {
       int x = 0;
       for (; x + 8 <= image.width; x += 8) {
         for (int i = 0; i < 4; ++i) lanes[i] += value(0)(x + i, y) + value(0)(x + i + 4, y);
-        if (++steps == 240) empty();
+        if (++blocks == 240) empty();
       }
       float rest = 0;
       for (; x < image.width; ++x) rest += value(0)(x, y);
