@@ -73,11 +73,11 @@ template <class Sums, int Channels> Sum addValues(const Region<float, Channels, 
   const int64_t count = addRegion<1, 8>(r, sums);
   return {sums.total(), count};
 }
-// Named like the function whose last digits it decides.
 constexpr auto MeanKernel_32f_C1MR = addValues<SumsOfRuns, 1>;
+constexpr auto MeanKernel_32f_C3CMR = addValues<DoubleSums, 3>;
 
 Sum sumSelected(const Region<float, 1, true>& r) { return MeanKernel_32f_C1MR(r); }
-Sum sumSelected(const Region<float, 3, true>& r) { return addValues<DoubleSums>(r); }
+Sum sumSelected(const Region<float, 3, true>& r) { return MeanKernel_32f_C3CMR(r); }
 
 // --- The mean ---
 
