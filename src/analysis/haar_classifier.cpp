@@ -1,8 +1,8 @@
 #include "analysis/haar_classifier.h"
 
-#include "core/buffer_size.h"
-
 #include <algorithm>
+
+#include "core/buffer_size.h"
 
 namespace kel::analysis {
 namespace {
@@ -148,8 +148,7 @@ KelResult keliHaarClassifierGetSize(KelDataKind dataType, KelSize roiSize, const
   const int64_t rects = kel::analysis::countRects(pNum, length);
   if (rects == 0) return kelErrSize;
   if (dataType != kelType32s && dataType != kelType32f) return kelErrDataType;
-  // Records of floats have room for two rows of scores that nothing needs any more. The size is one that
-  // callers know, so it stays.
+  // Two rows of scores, which nothing uses. Callers allocate by this number, so it is fixed.
   const int64_t twoRows = dataType == kelType32f ? ((8 * int64_t(roiSize.width) + 30) & ~int64_t(31)) + 16 : 0;
   return kel::reportSize(
       kel::analysis::recordEnd(length, rects) + twoRows + rects * int64_t(sizeof(kel::analysis::HaarOffsets)) + 64,

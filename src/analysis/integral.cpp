@@ -155,21 +155,21 @@ KelResult check(KelSize size, int margin, Rows<const Src> src, const Tables&... 
 }
 
 template <class Kind, class Sum> KelResult integral(Rows<const uint8_t> src, Table<Sum> sums, KelSize size) {
-  if (const KelResult bad = check(size, Kind::margin, src, sums)) return bad;
+  if (const KelResult failed = check(size, Kind::margin, src, sums)) return failed;
   Kind::template integrate<1>(src, sums, size);
   return kelOk;
 }
 
 template <class Kind, class Sum, class Square>
 KelResult integral(Rows<const uint8_t> src, Table<Sum> sums, Table<Square> squares, KelSize size) {
-  if (const KelResult bad = check(size, Kind::margin, src, sums, squares)) return bad;
+  if (const KelResult failed = check(size, Kind::margin, src, sums, squares)) return failed;
   Kind::template integrate<1>(src, sums, size);
   Kind::template integrate<2>(src, squares, size);
   return kelOk;
 }
 
 KelResult integral(Rows<const float> src, Table<float> sums, KelSize size) {
-  if (const KelResult bad = check(size, Straight::margin, src, sums)) return bad;
+  if (const KelResult failed = check(size, Straight::margin, src, sums)) return failed;
   integrateRows(sums, size, [=](int y, const Anywhere<float>* above, Anywhere<float>* out) {
     integrateRow(src[y], above, out, size.width);
   });

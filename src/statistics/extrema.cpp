@@ -21,7 +21,7 @@ KelPoint firstSelected(Rows<const uint8_t> mask, KelSize size) {
 template <class T, int Channels, bool Masked>
 KelResult extrema(const Region<T, Channels, Masked>& region, float* pMinVal, float* pMaxVal, KelPoint* pMinIndex,
                   KelPoint* pMaxIndex) {
-  if (const KelResult wrong = region.check()) return wrong;
+  if (const KelResult failed = region.check()) return failed;
   const bool wantsMin = pMinVal || pMinIndex, wantsMax = pMaxVal || pMaxIndex;
   if (!wantsMin && !wantsMax) return Masked ? kelWarnNothingComputed : kelOk;
 

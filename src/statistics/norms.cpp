@@ -38,8 +38,8 @@ template <KelNormKind Norm, class T, int Channels>
 [[gnu::flatten]] KelResult norm(Rows<const T> image, Rows<const uint8_t> mask, KelSize size, int channel,
                                 double* pNorm) {
   if (!pNorm) return kelErrNullPtr;
-  if (const KelResult wrong = checkStatistic<T, Channels, true>({image}, mask, size, channel, MaskStep::afterImages)) {
-    return wrong;
+  if (const KelResult failed = checkStatistic<T, Channels, true>({image}, mask, size, channel, MaskStep::afterImages)) {
+    return failed;
   }
   *pNorm = rooted<Norm>(measureAll<NormOf::image, Norm, Channels, T>({image, image, mask, size, channel}).first);
   return kelOk;
@@ -49,7 +49,7 @@ template <KelNormKind Norm, class T, int Channels>
 [[gnu::flatten]] KelResult normDiff(Rows<const T> a, Rows<const T> b, Rows<const uint8_t> mask, KelSize size,
                                     int channel, double* pNorm) {
   if (!pNorm) return kelErrNullPtr;
-  if (const KelResult wrong = checkStatistic<T, Channels, true>({a, b}, mask, size, channel)) return wrong;
+  if (const KelResult failed = checkStatistic<T, Channels, true>({a, b}, mask, size, channel)) return failed;
   *pNorm = rooted<Norm>(measureAll<NormOf::difference, Norm, Channels, T>({a, b, mask, size, channel}).first);
   return kelOk;
 }
@@ -58,7 +58,7 @@ template <KelNormKind Norm, class T, int Channels>
 [[gnu::flatten]] KelResult normRel(Rows<const T> a, Rows<const T> b, Rows<const uint8_t> mask, KelSize size,
                                    int channel, double* pNorm) {
   if (!pNorm) return kelErrNullPtr;
-  if (const KelResult wrong = checkStatistic<T, Channels, true>({a, b}, mask, size, channel)) return wrong;
+  if (const KelResult failed = checkStatistic<T, Channels, true>({a, b}, mask, size, channel)) return failed;
   const auto [difference, second] = measureAll<NormOf::relative, Norm, Channels, T>({a, b, mask, size, channel});
   if (second != 0) {
     *pNorm = rooted<Norm>(difference / second);
