@@ -57,32 +57,33 @@ template <class T> KelResult differenceToConstant(Rows<const T> a, T value, Rows
 }  // namespace
 }  // namespace kel::analysis
 
+using namespace kel;
+using namespace kel::analysis;
+
 KelResult keliAbsDiff_8u_C1R(const uint8_t* pSrc1, int src1Step, const uint8_t* pSrc2, int src2Step, uint8_t* pDst,
                              int dstStep, KelSize roiSize) {
-  return kel::analysis::absoluteDifference<uint8_t, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pDst, dstStep}, roiSize);
+  return absoluteDifference<uint8_t, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pDst, dstStep}, roiSize);
 }
 KelResult keliAbsDiff_8u_C3R(const uint8_t* pSrc1, int src1Step, const uint8_t* pSrc2, int src2Step, uint8_t* pDst,
                              int dstStep, KelSize roiSize) {
-  return kel::analysis::absoluteDifference<uint8_t, 3>({pSrc1, src1Step}, {pSrc2, src2Step}, {pDst, dstStep}, roiSize);
+  return absoluteDifference<uint8_t, 3>({pSrc1, src1Step}, {pSrc2, src2Step}, {pDst, dstStep}, roiSize);
 }
 KelResult keliAbsDiff_16u_C1R(const uint16_t* pSrc1, int src1Step, const uint16_t* pSrc2, int src2Step, uint16_t* pDst,
                               int dstStep, KelSize roiSize) {
-  return kel::analysis::absoluteDifference<uint16_t, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pDst, dstStep}, roiSize);
+  return absoluteDifference<uint16_t, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pDst, dstStep}, roiSize);
 }
 KelResult keliAbsDiff_32f_C1R(const float* pSrc1, int src1Step, const float* pSrc2, int src2Step, float* pDst,
                               int dstStep, KelSize roiSize) {
-  return kel::analysis::absoluteDifference<float, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pDst, dstStep}, roiSize);
+  return absoluteDifference<float, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pDst, dstStep}, roiSize);
 }
 KelResult keliAbsDiffC_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
                               int value) {
-  return kel::analysis::differenceToConstant<uint8_t>({pSrc, srcStep}, kel::saturate<uint8_t>(value), {pDst, dstStep},
-                                                      roiSize);
+  return differenceToConstant<uint8_t>({pSrc, srcStep}, saturate<uint8_t>(value), {pDst, dstStep}, roiSize);
 }
 KelResult keliAbsDiffC_16u_C1R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep, KelSize roiSize,
                                int value) {
-  return kel::analysis::differenceToConstant<uint16_t>({pSrc, srcStep}, kel::saturate<uint16_t>(value), {pDst, dstStep},
-                                                       roiSize);
+  return differenceToConstant<uint16_t>({pSrc, srcStep}, saturate<uint16_t>(value), {pDst, dstStep}, roiSize);
 }
 KelResult keliAbsDiffC_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize, float value) {
-  return kel::analysis::differenceToConstant<float>({pSrc, srcStep}, value, {pDst, dstStep}, roiSize);
+  return differenceToConstant<float>({pSrc, srcStep}, value, {pDst, dstStep}, roiSize);
 }

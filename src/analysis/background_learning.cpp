@@ -315,7 +315,9 @@ KelResult updateFrame(Rows<const uint8_t> frame, Rows<uint8_t> mask, KelSize siz
 }  // namespace
 }  // namespace kel::analysis
 
+using namespace kel::analysis;
+
 KelResult keliFGMMForeground_8u_C3R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
                                     KelFGMMState* pState, const KelFGMMModel* pModel, double learnRate) {
-  return kel::analysis::updateFrame({pSrc, srcStep}, {pDst, dstStep}, roiSize, pState, pModel, learnRate);
+  return updateFrame({pSrc, srcStep}, {pDst, dstStep}, roiSize, pState, pModel, learnRate);
 }

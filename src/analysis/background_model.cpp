@@ -51,9 +51,11 @@ KelResult initialise(KelSize size, int maxGauss, const KelFGMMModel* pModel, Kel
 }  // namespace
 }  // namespace kel::analysis
 
+using namespace kel::analysis;
+
 KelResult keliFGMMGetBufferSize_8u_C3R(KelSize roiSize, int maxGauss, int* pSize) {
-  return kel::analysis::FGMMStateSize_8u_C3R(roiSize, maxGauss, pSize);
+  return FGMMStateSize_8u_C3R(roiSize, maxGauss, pSize);
 }
 KelResult keliFGMMInit_8u_C3R(KelSize roiSize, int maxGauss, const KelFGMMModel* pModel, KelFGMMState* pState) {
-  return kel::analysis::initialise(roiSize, maxGauss, pModel, pState);
+  return initialise(roiSize, maxGauss, pModel, pState);
 }

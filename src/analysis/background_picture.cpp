@@ -39,6 +39,8 @@ KelResult renderBackground(Rows<uint8_t> out, KelSize size, const KelFGMMState* 
 }  // namespace
 }  // namespace kel::analysis
 
+using namespace kel::analysis;
+
 KelResult keliFGMMBackground_8u_C3R(uint8_t* pDst, int dstStep, KelSize roiSize, const KelFGMMState* pState) {
-  return kel::analysis::renderBackground({pDst, dstStep}, roiSize, pState);
+  return renderBackground({pDst, dstStep}, roiSize, pState);
 }

@@ -208,44 +208,45 @@ KelResult applyStraight(Rows<const Element> src, Rows<const W> norms, Rows<uint8
 }  // namespace
 }  // namespace kel::analysis
 
+using namespace kel::analysis;
+
 KelResult keliApplyHaarClassifier_32f_C1R(const float* pSrc, int srcStep, const float* pNorm, int normStep,
                                           uint8_t* pMask, int maskStep, KelSize roiSize, int* pPositive,
                                           float threshold, KelHaarClassifier* pState) {
-  return kel::analysis::applyStraight<float, float>({pSrc, srcStep}, {pNorm, normStep}, {pMask, maskStep}, roiSize,
-                                                    pPositive, threshold, pState);
+  return applyStraight<float, float>({pSrc, srcStep}, {pNorm, normStep}, {pMask, maskStep}, roiSize, pPositive,
+                                     threshold, pState);
 }
 KelResult keliApplyHaarClassifier_32s32f_C1R(const int32_t* pSrc, int srcStep, const float* pNorm, int normStep,
                                              uint8_t* pMask, int maskStep, KelSize roiSize, int* pPositive,
                                              float threshold, KelHaarClassifier* pState) {
-  return kel::analysis::applyStraight<int32_t, float>({pSrc, srcStep}, {pNorm, normStep}, {pMask, maskStep}, roiSize,
-                                                      pPositive, threshold, pState);
+  return applyStraight<int32_t, float>({pSrc, srcStep}, {pNorm, normStep}, {pMask, maskStep}, roiSize, pPositive,
+                                       threshold, pState);
 }
 KelResult keliApplyHaarClassifier_32s_C1RSfs(const int32_t* pSrc, int srcStep, const int32_t* pNorm, int normStep,
                                              uint8_t* pMask, int maskStep, KelSize roiSize, int* pPositive,
                                              int threshold, KelHaarClassifier* pState, int scaleFactor) {
-  return kel::analysis::applyStraight<int32_t, int32_t>({pSrc, srcStep}, {pNorm, normStep}, {pMask, maskStep}, roiSize,
-                                                        pPositive, threshold, pState, scaleFactor);
+  return applyStraight<int32_t, int32_t>({pSrc, srcStep}, {pNorm, normStep}, {pMask, maskStep}, roiSize, pPositive,
+                                         threshold, pState, scaleFactor);
 }
 
 KelResult keliApplyMixedHaarClassifier_32f_C1R(const float* pSrc, int srcStep, const float* pTilt, int tiltStep,
                                                const float* pNorm, int normStep, uint8_t* pMask, int maskStep,
                                                KelSize roiSize, int* pPositive, float threshold,
                                                const KelHaarClassifier* pState) {
-  return kel::analysis::applyMixed<float, float>({pSrc, srcStep}, {pTilt, tiltStep}, {pNorm, normStep},
-                                                 {pMask, maskStep}, roiSize, pPositive, threshold, pState);
+  return applyMixed<float, float>({pSrc, srcStep}, {pTilt, tiltStep}, {pNorm, normStep}, {pMask, maskStep}, roiSize,
+                                  pPositive, threshold, pState);
 }
 KelResult keliApplyMixedHaarClassifier_32s32f_C1R(const int32_t* pSrc, int srcStep, const int32_t* pTilt, int tiltStep,
                                                   const float* pNorm, int normStep, uint8_t* pMask, int maskStep,
                                                   KelSize roiSize, int* pPositive, float threshold,
                                                   const KelHaarClassifier* pState) {
-  return kel::analysis::applyMixed<int32_t, float>({pSrc, srcStep}, {pTilt, tiltStep}, {pNorm, normStep},
-                                                   {pMask, maskStep}, roiSize, pPositive, threshold, pState);
+  return applyMixed<int32_t, float>({pSrc, srcStep}, {pTilt, tiltStep}, {pNorm, normStep}, {pMask, maskStep}, roiSize,
+                                    pPositive, threshold, pState);
 }
 KelResult keliApplyMixedHaarClassifier_32s_C1RSfs(const int32_t* pSrc, int srcStep, const int32_t* pTilt, int tiltStep,
                                                   const int32_t* pNorm, int normStep, uint8_t* pMask, int maskStep,
                                                   KelSize roiSize, int* pPositive, int threshold,
                                                   const KelHaarClassifier* pState, int scaleFactor) {
-  return kel::analysis::applyMixed<int32_t, int32_t>({pSrc, srcStep}, {pTilt, tiltStep}, {pNorm, normStep},
-                                                     {pMask, maskStep}, roiSize, pPositive, threshold, pState,
-                                                     scaleFactor);
+  return applyMixed<int32_t, int32_t>({pSrc, srcStep}, {pTilt, tiltStep}, {pNorm, normStep}, {pMask, maskStep}, roiSize,
+                                      pPositive, threshold, pState, scaleFactor);
 }

@@ -160,40 +160,36 @@ template <class Precision> auto scaledRoot(int scaleFactor) {
 }  // namespace
 }  // namespace kel::analysis
 
+using namespace kel::analysis;
+
 KelResult keliRectStdDev_32f_C1R(const float* pSum, int sumStep, const double* pSqr, int sqrStep, float* pDst,
                                  int dstStep, KelSize roiSize, KelRect rect) {
-  return kel::analysis::windowDeviations<float, double, float>({pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep},
-                                                               roiSize, rect, kel::analysis::Window::straight(rect),
-                                                               kel::analysis::straight, kel::analysis::root);
+  return windowDeviations<float, double, float>({pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep}, roiSize, rect,
+                                                Window::straight(rect), straight, root);
 }
 KelResult keliRectStdDev_32s32f_C1R(const int32_t* pSum, int sumStep, const double* pSqr, int sqrStep, float* pDst,
                                     int dstStep, KelSize roiSize, KelRect rect) {
-  return kel::analysis::windowDeviations<int32_t, double, float>({pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep},
-                                                                 roiSize, rect, kel::analysis::Window::straight(rect),
-                                                                 kel::analysis::straight, kel::analysis::root);
+  return windowDeviations<int32_t, double, float>({pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep}, roiSize, rect,
+                                                  Window::straight(rect), straight, root);
 }
 KelResult keliRectStdDev_32s_C1RSfs(const int32_t* pSum, int sumStep, const int32_t* pSqr, int sqrStep, int32_t* pDst,
                                     int dstStep, KelSize roiSize, KelRect rect, int scaleFactor) {
-  return kel::analysis::windowDeviations<int32_t, int32_t, int32_t>(
-      {pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep}, roiSize, rect, kel::analysis::Window::straight(rect),
-      kel::analysis::straight, kel::analysis::scaledRoot<double>(scaleFactor));
+  return windowDeviations<int32_t, int32_t, int32_t>({pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep}, roiSize, rect,
+                                                     Window::straight(rect), straight, scaledRoot<double>(scaleFactor));
 }
 
 KelResult keliTiltedRectStdDev_32f_C1R(const float* pSum, int sumStep, const double* pSqr, int sqrStep, float* pDst,
                                        int dstStep, KelSize roiSize, KelRect rect) {
-  return kel::analysis::windowDeviations<float, double, float>({pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep},
-                                                               roiSize, rect, kel::analysis::Window::tilted(rect),
-                                                               kel::analysis::tilted, kel::analysis::root);
+  return windowDeviations<float, double, float>({pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep}, roiSize, rect,
+                                                Window::tilted(rect), tilted, root);
 }
 KelResult keliTiltedRectStdDev_32s32f_C1R(const int32_t* pSum, int sumStep, const double* pSqr, int sqrStep,
                                           float* pDst, int dstStep, KelSize roiSize, KelRect rect) {
-  return kel::analysis::windowDeviations<int32_t, double, float>({pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep},
-                                                                 roiSize, rect, kel::analysis::Window::tilted(rect),
-                                                                 kel::analysis::tilted, kel::analysis::root);
+  return windowDeviations<int32_t, double, float>({pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep}, roiSize, rect,
+                                                  Window::tilted(rect), tilted, root);
 }
 KelResult keliTiltedRectStdDev_32s_C1RSfs(const int32_t* pSum, int sumStep, const int32_t* pSqr, int sqrStep,
                                           int32_t* pDst, int dstStep, KelSize roiSize, KelRect rect, int scaleFactor) {
-  return kel::analysis::windowDeviations<int32_t, int32_t, int32_t>(
-      {pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep}, roiSize, rect, kel::analysis::Window::tilted(rect),
-      kel::analysis::tilted, kel::analysis::scaledRoot<float>(scaleFactor));
+  return windowDeviations<int32_t, int32_t, int32_t>({pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep}, roiSize, rect,
+                                                     Window::tilted(rect), tilted, scaledRoot<float>(scaleFactor));
 }

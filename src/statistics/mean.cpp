@@ -92,27 +92,29 @@ template <class T, int Channels> KelResult mean(const Region<T, Channels, true>&
 }  // namespace
 }  // namespace kel::statistics
 
+using namespace kel::statistics;
+
 KelResult keliMean_8u_C1MR(const uint8_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                            double* pMean) {
-  return kel::statistics::mean<uint8_t, 1>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, 1}, pMean);
+  return mean<uint8_t, 1>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, 1}, pMean);
 }
 KelResult keliMean_16u_C1MR(const uint16_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                             double* pMean) {
-  return kel::statistics::mean<uint16_t, 1>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, 1}, pMean);
+  return mean<uint16_t, 1>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, 1}, pMean);
 }
 KelResult keliMean_32f_C1MR(const float* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                             double* pMean) {
-  return kel::statistics::mean<float, 1>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, 1}, pMean);
+  return mean<float, 1>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, 1}, pMean);
 }
 KelResult keliMean_8u_C3CMR(const uint8_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                             int coi, double* pMean) {
-  return kel::statistics::mean<uint8_t, 3>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, coi}, pMean);
+  return mean<uint8_t, 3>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, coi}, pMean);
 }
 KelResult keliMean_16u_C3CMR(const uint16_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                              int coi, double* pMean) {
-  return kel::statistics::mean<uint16_t, 3>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, coi}, pMean);
+  return mean<uint16_t, 3>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, coi}, pMean);
 }
 KelResult keliMean_32f_C3CMR(const float* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                              int coi, double* pMean) {
-  return kel::statistics::mean<float, 3>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, coi}, pMean);
+  return mean<float, 3>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, coi}, pMean);
 }

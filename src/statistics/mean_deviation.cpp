@@ -161,57 +161,50 @@ KelResult meanDeviation(const Region<T, Channels, Masked>& region, double* pMean
 }  // namespace
 }  // namespace kel::statistics
 
+using namespace kel::statistics;
+
 KelResult keliMean_StdDev_8u_C1R(const uint8_t* pSrc, int srcStep, KelSize roiSize, double* pMean, double* pStdDev) {
-  return kel::statistics::meanDeviation<uint8_t, 1, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, 1}, pMean, pStdDev);
+  return meanDeviation<uint8_t, 1, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, 1}, pMean, pStdDev);
 }
 KelResult keliMean_StdDev_16u_C1R(const uint16_t* pSrc, int srcStep, KelSize roiSize, double* pMean, double* pStdDev) {
-  return kel::statistics::meanDeviation<uint16_t, 1, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, 1}, pMean,
-                                                            pStdDev);
+  return meanDeviation<uint16_t, 1, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, 1}, pMean, pStdDev);
 }
 KelResult keliMean_StdDev_32f_C1R(const float* pSrc, int srcStep, KelSize roiSize, double* pMean, double* pStdDev) {
-  return kel::statistics::meanDeviation<float, 1, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, 1}, pMean, pStdDev);
+  return meanDeviation<float, 1, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, 1}, pMean, pStdDev);
 }
 KelResult keliMean_StdDev_8u_C3CR(const uint8_t* pSrc, int srcStep, KelSize roiSize, int coi, double* pMean,
                                   double* pStdDev) {
-  return kel::statistics::meanDeviation<uint8_t, 3, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, coi}, pMean,
-                                                           pStdDev);
+  return meanDeviation<uint8_t, 3, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, coi}, pMean, pStdDev);
 }
 KelResult keliMean_StdDev_16u_C3CR(const uint16_t* pSrc, int srcStep, KelSize roiSize, int coi, double* pMean,
                                    double* pStdDev) {
-  return kel::statistics::meanDeviation<uint16_t, 3, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, coi}, pMean,
-                                                            pStdDev);
+  return meanDeviation<uint16_t, 3, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, coi}, pMean, pStdDev);
 }
 KelResult keliMean_StdDev_32f_C3CR(const float* pSrc, int srcStep, KelSize roiSize, int coi, double* pMean,
                                    double* pStdDev) {
-  return kel::statistics::meanDeviation<float, 3, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, coi}, pMean, pStdDev);
+  return meanDeviation<float, 3, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, coi}, pMean, pStdDev);
 }
 KelResult keliMean_StdDev_8u_C1MR(const uint8_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                                   double* pMean, double* pStdDev) {
-  return kel::statistics::meanDeviation<uint8_t, 1, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, 1}, pMean,
-                                                          pStdDev);
+  return meanDeviation<uint8_t, 1, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, 1}, pMean, pStdDev);
 }
 KelResult keliMean_StdDev_16u_C1MR(const uint16_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
                                    KelSize roiSize, double* pMean, double* pStdDev) {
-  return kel::statistics::meanDeviation<uint16_t, 1, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, 1}, pMean,
-                                                           pStdDev);
+  return meanDeviation<uint16_t, 1, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, 1}, pMean, pStdDev);
 }
 KelResult keliMean_StdDev_32f_C1MR(const float* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                                    double* pMean, double* pStdDev) {
-  return kel::statistics::meanDeviation<float, 1, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, 1}, pMean,
-                                                        pStdDev);
+  return meanDeviation<float, 1, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, 1}, pMean, pStdDev);
 }
 KelResult keliMean_StdDev_8u_C3CMR(const uint8_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
                                    KelSize roiSize, int coi, double* pMean, double* pStdDev) {
-  return kel::statistics::meanDeviation<uint8_t, 3, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, coi}, pMean,
-                                                          pStdDev);
+  return meanDeviation<uint8_t, 3, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, coi}, pMean, pStdDev);
 }
 KelResult keliMean_StdDev_16u_C3CMR(const uint16_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
                                     KelSize roiSize, int coi, double* pMean, double* pStdDev) {
-  return kel::statistics::meanDeviation<uint16_t, 3, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, coi}, pMean,
-                                                           pStdDev);
+  return meanDeviation<uint16_t, 3, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, coi}, pMean, pStdDev);
 }
 KelResult keliMean_StdDev_32f_C3CMR(const float* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                                     int coi, double* pMean, double* pStdDev) {
-  return kel::statistics::meanDeviation<float, 3, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, coi}, pMean,
-                                                        pStdDev);
+  return meanDeviation<float, 3, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, coi}, pMean, pStdDev);
 }

@@ -64,6 +64,7 @@ template <class Src> KelResult reportBufferSize(KelSize size, KelMaskCode mask, 
 }  // namespace
 }  // namespace kel::filters
 
+using namespace kel;
 using namespace kel::filters;
 
 // --- Mean ---
@@ -90,8 +91,7 @@ KelResult keliFilterLowpassGetBufferSize_32f_C1R(KelSize roiSize, KelMaskCode ma
 KelResult keliFilterLaplacianBorder_8u16s_C1R(const uint8_t* pSrc, int srcStep, int16_t* pDst, int dstStep,
                                               KelSize roiSize, KelMaskCode mask, KelBorderKind borderType,
                                               uint8_t borderValue, uint8_t* pBuffer) {
-  return LaplaceOfBytes::run({pSrc, srcStep}, kel::Rows(pDst, dstStep), roiSize, mask, borderType, borderValue,
-                             pBuffer);
+  return LaplaceOfBytes::run({pSrc, srcStep}, Rows(pDst, dstStep), roiSize, mask, borderType, borderValue, pBuffer);
 }
 KelResult keliFilterLaplacianBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                             KelMaskCode mask, KelBorderKind borderType, float borderValue,
@@ -110,7 +110,7 @@ KelResult keliFilterLaplacianGetBufferSize_32f_C1R(KelSize roiSize, KelMaskCode 
 KelResult keliFilterSobelCrossBorder_8u16s_C1R(const uint8_t* pSrc, int srcStep, int16_t* pDst, int dstStep,
                                                KelSize roiSize, KelMaskCode mask, KelBorderKind borderType,
                                                uint8_t borderValue, uint8_t* pBuffer) {
-  return Cross::run({pSrc, srcStep}, kel::Rows(pDst, dstStep), roiSize, mask, borderType, borderValue, pBuffer);
+  return Cross::run({pSrc, srcStep}, Rows(pDst, dstStep), roiSize, mask, borderType, borderValue, pBuffer);
 }
 KelResult keliFilterSobelCrossBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                              KelMaskCode mask, KelBorderKind borderType, float borderValue,

@@ -113,6 +113,7 @@ void storeTaps(const float* kernel, const KelGaussianLegacySpec& header, uint8_t
 }  // namespace
 }  // namespace kel::filters
 
+using namespace kel;
 using namespace kel::filters;
 
 KelResult keliFilterGaussianGetSpecSize_L(int kernelSize, KelDataKind dataType, int numChannels, int64_t* pSpecSize,
@@ -128,19 +129,19 @@ KelResult keliFilterGaussianGetBufferSize_L(KelSizeL roiSize, int kernelSize, Ke
                                             KelBorderKind borderType, int numChannels, int64_t* pBufferSize) {
   if (!pBufferSize) return kelErrNullPtr;
   if (const KelResult failed = check(roiSize, std::max(kernelSize, 0), dataType, numChannels)) return failed;
-  if (!kel::isFilterBorder(withoutUnusedKind(borderType))) return kelErrBorder;
-  return kel::reportSize(bufferSize(roiSize.width, kernelSize, numChannels), pBufferSize);
+  if (!isFilterBorder(withoutUnusedKind(borderType))) return kelErrBorder;
+  return reportSize(bufferSize(roiSize.width, kernelSize, numChannels), pBufferSize);
 }
 KelResult keliFilterGaussianGetBufferSize(KelSize roiSize, int kernelSize, KelDataKind dataType, int numChannels,
                                           int* pSpecSize, int* pBufferSize) {
   if (!pSpecSize || !pBufferSize) return kelErrNullPtr;
-  const KelSizeL size = kel::widen(roiSize);
+  const KelSizeL size = widen(roiSize);
   if (const KelResult failed = check(size, uint32_t(kernelSize), dataType, numChannels)) return failed;
   if (kernelSize < 0) return kelErrBadArg;
   const int64_t specBytes = gaussianSpecOffset(kernelSize, dataType) + specSize(kernelSize);
-  const kel::ByteCount bytes = std::max(pipelineBufferSize(roiSize, kernelSize, dataType, numChannels),
-                                        bufferSize(size.width, kernelSize, numChannels));
-  return kel::reportSizes(specBytes, bytes, pSpecSize, pBufferSize);
+  const ByteCount bytes = std::max(pipelineBufferSize(roiSize, kernelSize, dataType, numChannels),
+                                   bufferSize(size.width, kernelSize, numChannels));
+  return reportSizes(specBytes, bytes, pSpecSize, pBufferSize);
 }
 
 KelResult keliFilterGaussianInit_L(KelSizeL roiSize, int kernelSize, float sigma, KelBorderKind borderType,
@@ -149,7 +150,7 @@ KelResult keliFilterGaussianInit_L(KelSizeL roiSize, int kernelSize, float sigma
   if (!pSpec || !pInitBuffer) return kelErrNullPtr;
   if (const KelResult failed = check(roiSize, std::max(kernelSize, 0), dataType, numChannels)) return failed;
   if (sigma <= 0) return kelErrBadArg;
-  if (!kel::isFilterBorder(withoutUnusedKind(borderType))) return kelErrBorder;
+  if (!isFilterBorder(withoutUnusedKind(borderType))) return kelErrBorder;
   fillKernel(kernelSize, sigma, gaussianKernel(pSpec));
   storeHeader(kernelSize, dataType, pSpec);
   return kelOk;
@@ -157,17 +158,17 @@ KelResult keliFilterGaussianInit_L(KelSizeL roiSize, int kernelSize, float sigma
 KelResult keliFilterGaussianInit(KelSize roiSize, int kernelSize, float sigma, KelBorderKind borderType,
                                  KelDataKind dataType, int numChannels, uint8_t* pSpec, uint8_t* pBuffer) {
   if (!pSpec || !pBuffer) return kelErrNullPtr;
-  const KelSizeL size = kel::widen(roiSize);
+  const KelSizeL size = widen(roiSize);
   if (const KelResult failed = check(size, uint32_t(kernelSize), dataType, numChannels)) return failed;
   if (!(sigma > 0)) return kelErrBadArg;
-  if (!kel::isFilterBorder(borderType)) return kelErrBorder;
+  if (!isFilterBorder(borderType)) return kelErrBorder;
   if (kernelSize < 0) return kelErrBadArg;
 
   const int fractionBits = dataType == kelType32f ? 0 : dataType == kelType8u ? 12 : 15;
   const KelGaussianLegacySpec header{kernelSize, sizeof header, dataType, borderType, fractionBits};
   auto* const spec = reinterpret_cast<KelGaussianSpec*>(pSpec + gaussianSpecOffset(kernelSize, dataType));
   fillKernel(kernelSize, sigma, gaussianKernel(spec));
-  kel::store(pSpec, header);
+  store(pSpec, header);
   storeTaps(gaussianKernel(spec), header, pSpec);
   storeHeader(kernelSize, dataType, spec);  // last: at some addresses, the last tap reaches into it
   return kelOk;

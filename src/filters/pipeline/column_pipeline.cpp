@@ -237,6 +237,7 @@ void LowPrecisionSums_16s(const int16_t* const* rows, const int16_t* kernel, int
 
 }  // namespace kel::filters
 
+using namespace kel;
 using namespace kel::filters;
 
 KelResult keliFilterColumnPipeline_16s8s_C1R(const int16_t* const* ppSrc, int8_t* pDst, int dstStep, KelSize roiSize,
@@ -325,8 +326,8 @@ KelResult keliFilterColumnPipelineGetBufferSize_32f_C3R(KelSize roiSize, int ker
   return reportPipelineSize(roiSize, kernelSize, ColumnPipelineBufferSize_32f_C1R(kernelSize), pBufferSize);
 }
 KelResult keliFilterColumnPipelineGetBufferSize_Low_16s_C1R(KelSize roiSize, int kernelSize, int* pBufferSize) {
-  return reportPipelineSize(roiSize, kernelSize, kel::roundUp(roiSize.width, 8) * 12 + 64, pBufferSize);
+  return reportPipelineSize(roiSize, kernelSize, roundUp(roiSize.width, 8) * 12 + 64, pBufferSize);
 }
 KelResult keliFilterColumnPipelineGetBufferSize_Low_16s_C3R(KelSize roiSize, int kernelSize, int* pBufferSize) {
-  return reportPipelineSize(roiSize, kernelSize, kel::roundUp(roiSize.width, 8) * 36 + 64, pBufferSize);
+  return reportPipelineSize(roiSize, kernelSize, roundUp(roiSize.width, 8) * 36 + 64, pBufferSize);
 }

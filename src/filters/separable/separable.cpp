@@ -230,13 +230,13 @@ template <int Channels, class Src, class Dst = Src>
 }  // namespace
 }  // namespace kel::filters
 
+using namespace kel;
 using namespace kel::filters;
 
 KelResult keliFilterSeparable_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
                                      KelBorderKind borderType, uint8_t borderValue, const KelSeparableSpec* pSpec,
                                      uint8_t* pBuffer) {
-  return filterSeparable<1>({pSrc, srcStep}, {pDst, dstStep}, kel::widen(roiSize), borderType, &borderValue, pSpec,
-                            pBuffer);
+  return filterSeparable<1>({pSrc, srcStep}, {pDst, dstStep}, widen(roiSize), borderType, &borderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_8u_C1R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
                                        KelSizeL roiSize, KelBorderKind borderType, uint8_t borderValue,
@@ -246,8 +246,7 @@ KelResult keliFilterSeparable_8u_C1R_L(const uint8_t* pSrc, int64_t srcStep, uin
 KelResult keliFilterSeparable_8u_C3R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
                                      KelBorderKind borderType, const uint8_t* pBorderValue,
                                      const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return filterSeparable<3>({pSrc, srcStep}, {pDst, dstStep}, kel::widen(roiSize), borderType, pBorderValue, pSpec,
-                            pBuffer);
+  return filterSeparable<3>({pSrc, srcStep}, {pDst, dstStep}, widen(roiSize), borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_8u_C3R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
                                        KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
@@ -257,8 +256,7 @@ KelResult keliFilterSeparable_8u_C3R_L(const uint8_t* pSrc, int64_t srcStep, uin
 KelResult keliFilterSeparable_8u_C4R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
                                      KelBorderKind borderType, const uint8_t* pBorderValue,
                                      const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return filterSeparable<4>({pSrc, srcStep}, {pDst, dstStep}, kel::widen(roiSize), borderType, pBorderValue, pSpec,
-                            pBuffer);
+  return filterSeparable<4>({pSrc, srcStep}, {pDst, dstStep}, widen(roiSize), borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_8u_C4R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
                                        KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
@@ -268,44 +266,40 @@ KelResult keliFilterSeparable_8u_C4R_L(const uint8_t* pSrc, int64_t srcStep, uin
 KelResult keliFilterSeparable_8u16s_C1R(const uint8_t* pSrc, int srcStep, int16_t* pDst, int dstStep, KelSize roiSize,
                                         KelBorderKind borderType, uint8_t borderValue, const KelSeparableSpec* pSpec,
                                         uint8_t* pBuffer) {
-  return filterSeparable<1>({pSrc, srcStep}, kel::Rows(pDst, dstStep), kel::widen(roiSize), borderType, &borderValue,
-                            pSpec, pBuffer);
+  return filterSeparable<1>({pSrc, srcStep}, Rows(pDst, dstStep), widen(roiSize), borderType, &borderValue, pSpec,
+                            pBuffer);
 }
 KelResult keliFilterSeparable_8u16s_C1R_L(const uint8_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
                                           KelSizeL roiSize, KelBorderKind borderType, uint8_t borderValue,
                                           const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return filterSeparable<1>({pSrc, srcStep}, kel::Rows(pDst, dstStep), roiSize, borderType, &borderValue, pSpec,
-                            pBuffer);
+  return filterSeparable<1>({pSrc, srcStep}, Rows(pDst, dstStep), roiSize, borderType, &borderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_8u16s_C3R(const uint8_t* pSrc, int srcStep, int16_t* pDst, int dstStep, KelSize roiSize,
                                         KelBorderKind borderType, const uint8_t* pBorderValue,
                                         const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return filterSeparable<3>({pSrc, srcStep}, kel::Rows(pDst, dstStep), kel::widen(roiSize), borderType, pBorderValue,
-                            pSpec, pBuffer);
+  return filterSeparable<3>({pSrc, srcStep}, Rows(pDst, dstStep), widen(roiSize), borderType, pBorderValue, pSpec,
+                            pBuffer);
 }
 KelResult keliFilterSeparable_8u16s_C3R_L(const uint8_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
                                           KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
                                           const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return filterSeparable<3>({pSrc, srcStep}, kel::Rows(pDst, dstStep), roiSize, borderType, pBorderValue, pSpec,
-                            pBuffer);
+  return filterSeparable<3>({pSrc, srcStep}, Rows(pDst, dstStep), roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_8u16s_C4R(const uint8_t* pSrc, int srcStep, int16_t* pDst, int dstStep, KelSize roiSize,
                                         KelBorderKind borderType, const uint8_t* pBorderValue,
                                         const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return filterSeparable<4>({pSrc, srcStep}, kel::Rows(pDst, dstStep), kel::widen(roiSize), borderType, pBorderValue,
-                            pSpec, pBuffer);
+  return filterSeparable<4>({pSrc, srcStep}, Rows(pDst, dstStep), widen(roiSize), borderType, pBorderValue, pSpec,
+                            pBuffer);
 }
 KelResult keliFilterSeparable_8u16s_C4R_L(const uint8_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
                                           KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
                                           const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return filterSeparable<4>({pSrc, srcStep}, kel::Rows(pDst, dstStep), roiSize, borderType, pBorderValue, pSpec,
-                            pBuffer);
+  return filterSeparable<4>({pSrc, srcStep}, Rows(pDst, dstStep), roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_16s_C1R(const int16_t* pSrc, int srcStep, int16_t* pDst, int dstStep, KelSize roiSize,
                                       KelBorderKind borderType, int16_t borderValue, const KelSeparableSpec* pSpec,
                                       uint8_t* pBuffer) {
-  return filterSeparable<1>({pSrc, srcStep}, {pDst, dstStep}, kel::widen(roiSize), borderType, &borderValue, pSpec,
-                            pBuffer);
+  return filterSeparable<1>({pSrc, srcStep}, {pDst, dstStep}, widen(roiSize), borderType, &borderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_16s_C1R_L(const int16_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
                                         KelSizeL roiSize, KelBorderKind borderType, int16_t borderValue,
@@ -315,8 +309,7 @@ KelResult keliFilterSeparable_16s_C1R_L(const int16_t* pSrc, int64_t srcStep, in
 KelResult keliFilterSeparable_16s_C3R(const int16_t* pSrc, int srcStep, int16_t* pDst, int dstStep, KelSize roiSize,
                                       KelBorderKind borderType, const int16_t* pBorderValue,
                                       const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return filterSeparable<3>({pSrc, srcStep}, {pDst, dstStep}, kel::widen(roiSize), borderType, pBorderValue, pSpec,
-                            pBuffer);
+  return filterSeparable<3>({pSrc, srcStep}, {pDst, dstStep}, widen(roiSize), borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_16s_C3R_L(const int16_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
                                         KelSizeL roiSize, KelBorderKind borderType, const int16_t* pBorderValue,
@@ -326,8 +319,7 @@ KelResult keliFilterSeparable_16s_C3R_L(const int16_t* pSrc, int64_t srcStep, in
 KelResult keliFilterSeparable_16s_C4R(const int16_t* pSrc, int srcStep, int16_t* pDst, int dstStep, KelSize roiSize,
                                       KelBorderKind borderType, const int16_t* pBorderValue,
                                       const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return filterSeparable<4>({pSrc, srcStep}, {pDst, dstStep}, kel::widen(roiSize), borderType, pBorderValue, pSpec,
-                            pBuffer);
+  return filterSeparable<4>({pSrc, srcStep}, {pDst, dstStep}, widen(roiSize), borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_16s_C4R_L(const int16_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
                                         KelSizeL roiSize, KelBorderKind borderType, const int16_t* pBorderValue,
@@ -337,8 +329,7 @@ KelResult keliFilterSeparable_16s_C4R_L(const int16_t* pSrc, int64_t srcStep, in
 KelResult keliFilterSeparable_16u_C1R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep, KelSize roiSize,
                                       KelBorderKind borderType, uint16_t borderValue, const KelSeparableSpec* pSpec,
                                       uint8_t* pBuffer) {
-  return filterSeparable<1>({pSrc, srcStep}, {pDst, dstStep}, kel::widen(roiSize), borderType, &borderValue, pSpec,
-                            pBuffer);
+  return filterSeparable<1>({pSrc, srcStep}, {pDst, dstStep}, widen(roiSize), borderType, &borderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_16u_C1R_L(const uint16_t* pSrc, int64_t srcStep, uint16_t* pDst, int64_t dstStep,
                                         KelSizeL roiSize, KelBorderKind borderType, uint16_t borderValue,
@@ -348,8 +339,7 @@ KelResult keliFilterSeparable_16u_C1R_L(const uint16_t* pSrc, int64_t srcStep, u
 KelResult keliFilterSeparable_16u_C3R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep, KelSize roiSize,
                                       KelBorderKind borderType, const uint16_t* pBorderValue,
                                       const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return filterSeparable<3>({pSrc, srcStep}, {pDst, dstStep}, kel::widen(roiSize), borderType, pBorderValue, pSpec,
-                            pBuffer);
+  return filterSeparable<3>({pSrc, srcStep}, {pDst, dstStep}, widen(roiSize), borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_16u_C3R_L(const uint16_t* pSrc, int64_t srcStep, uint16_t* pDst, int64_t dstStep,
                                         KelSizeL roiSize, KelBorderKind borderType, const uint16_t* pBorderValue,
@@ -359,8 +349,7 @@ KelResult keliFilterSeparable_16u_C3R_L(const uint16_t* pSrc, int64_t srcStep, u
 KelResult keliFilterSeparable_16u_C4R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep, KelSize roiSize,
                                       KelBorderKind borderType, const uint16_t* pBorderValue,
                                       const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return filterSeparable<4>({pSrc, srcStep}, {pDst, dstStep}, kel::widen(roiSize), borderType, pBorderValue, pSpec,
-                            pBuffer);
+  return filterSeparable<4>({pSrc, srcStep}, {pDst, dstStep}, widen(roiSize), borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_16u_C4R_L(const uint16_t* pSrc, int64_t srcStep, uint16_t* pDst, int64_t dstStep,
                                         KelSizeL roiSize, KelBorderKind borderType, const uint16_t* pBorderValue,
@@ -370,8 +359,7 @@ KelResult keliFilterSeparable_16u_C4R_L(const uint16_t* pSrc, int64_t srcStep, u
 KelResult keliFilterSeparable_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                       KelBorderKind borderType, float borderValue, const KelSeparableSpec* pSpec,
                                       uint8_t* pBuffer) {
-  return filterSeparable<1>({pSrc, srcStep}, {pDst, dstStep}, kel::widen(roiSize), borderType, &borderValue, pSpec,
-                            pBuffer);
+  return filterSeparable<1>({pSrc, srcStep}, {pDst, dstStep}, widen(roiSize), borderType, &borderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_32f_C1R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
                                         KelSizeL roiSize, KelBorderKind borderType, float borderValue,
@@ -381,8 +369,7 @@ KelResult keliFilterSeparable_32f_C1R_L(const float* pSrc, int64_t srcStep, floa
 KelResult keliFilterSeparable_32f_C3R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                       KelBorderKind borderType, const float* pBorderValue,
                                       const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return filterSeparable<3>({pSrc, srcStep}, {pDst, dstStep}, kel::widen(roiSize), borderType, pBorderValue, pSpec,
-                            pBuffer);
+  return filterSeparable<3>({pSrc, srcStep}, {pDst, dstStep}, widen(roiSize), borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_32f_C3R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
                                         KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,
@@ -392,8 +379,7 @@ KelResult keliFilterSeparable_32f_C3R_L(const float* pSrc, int64_t srcStep, floa
 KelResult keliFilterSeparable_32f_C4R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                       KelBorderKind borderType, const float* pBorderValue,
                                       const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return filterSeparable<4>({pSrc, srcStep}, {pDst, dstStep}, kel::widen(roiSize), borderType, pBorderValue, pSpec,
-                            pBuffer);
+  return filterSeparable<4>({pSrc, srcStep}, {pDst, dstStep}, widen(roiSize), borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_32f_C4R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
                                         KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,

@@ -92,6 +92,7 @@ KelResult initialise(const float* rowKernel, const float* columnKernel, KelSize 
 }  // namespace
 }  // namespace kel::filters
 
+using namespace kel;
 using namespace kel::filters;
 
 KelResult keliFilterSeparableGetSpecSize(KelSize kernelSize, KelDataKind kernelType, int numChannels, int* pSpecSize) {
@@ -107,9 +108,9 @@ KelResult keliFilterSeparableGetBufferSize(KelSize roiSize, KelSize kernelSize, 
                                            KelDataKind kernelType, int numChannels, int* pBufferSize) {
   if (!pBufferSize) return kelErrNullPtr;
   int64_t bytes;
-  if (const KelResult failed = bufferSize(kel::widen(roiSize), kernelSize, dataType, kernelType, numChannels, &bytes))
+  if (const KelResult failed = bufferSize(widen(roiSize), kernelSize, dataType, kernelType, numChannels, &bytes))
     return failed;
-  return kel::reportSize(bytes, pBufferSize);
+  return reportSize(bytes, pBufferSize);
 }
 KelResult keliFilterSeparableGetBufferSize_L(KelSizeL roiSize, KelSize kernelSize, KelDataKind dataType,
                                              KelDataKind kernelType, int numChannels, int64_t* pBufferSize) {
