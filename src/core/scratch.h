@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <cstring>
 
 namespace kel {
 
@@ -18,8 +19,22 @@ class Scratch {
     return area;
   }
 
+  // For rows beyond whose ends vectors compute: leftover bytes could stop a caller with floating-point traps on.
+  template <class T> T* takeZeros(int64_t count, int alignment = 16) {
+    T* const area = take<T>(count, alignment);
+    std::memset(area, 0, size_t(count) * sizeof(T));
+    return area;
+  }
+
  private:
   char* next_;
 };
+
+// How far apart rows of so many values lie best. Rows that begin a multiple of 512 bytes apart share places in the
+// first-level cache, so these lie a cache line further apart.
+template <class T> int64_t rowPitch(int64_t length) {
+  constexpr int64_t line = 64 / sizeof(T);
+  return length % (8 * line) == 0 ? length + line : length;
+}
 
 }  // namespace kel

@@ -37,11 +37,10 @@ namespace {
 // The larger one of this and the above is reported. This one wraps for large masks, where the other one counts.
 int32_t smallWorkSize(int64_t roiWidth, KelSizeL mask) {
   const auto width = uint32_t(roiWidth), w = uint32_t(mask.width), h = uint32_t(mask.height);
-  const auto align = [](uint32_t n, uint32_t multiple) { return (n + multiple - 1) & -multiple; };
-  const uint32_t bordered = align((width + w - 1) * h, 32) + align(width, 32) * h + align(w, 32) + 32;
+  const uint32_t bordered = roundUp((width + w - 1) * h, 32) + roundUp(width, 32) * h + roundUp(w, 32) + 32;
   const uint32_t rows = MorphBitRowBufferSize(roiWidth, mask, mask.height, kelType8u, 1);
   const uint32_t larger = int32_t(bordered) > int32_t(rows) ? bordered : rows;
-  return int32_t(16 * h + 64 + align(24 * h, 16) + align(w * h, 16) + larger);
+  return int32_t(16 * h + 64 + roundUp(24 * h, 16) + roundUp(w * h, 16) + larger);
 }
 
 ByteCount reportedWorkSize(int64_t width, KelSizeL mask) {
@@ -60,19 +59,21 @@ KelResult MorphBitBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, ByteCount* p
 
 }  // namespace kel::morphology
 
+using namespace kel;
+using namespace kel::morphology;
+
 KelResult keliMorphologyBorderGetSize_1u_C1R(KelSize roiSize, KelSize maskSize, int* pSpecSize, int* pBufferSize) {
   if (!pSpecSize || !pBufferSize) return kelErrNullPtr;
-  if (kel::isEmpty(roiSize) || kel::isEmpty(maskSize)) return kelErrSize;
-  const KelSizeL mask = kel::widen(maskSize);
-  return kel::reportSizes(kel::morphology::bitSpecSize(mask), kel::morphology::reportedWorkSize(roiSize.width, mask),
-                          pSpecSize, pBufferSize);
+  if (isEmpty(roiSize) || isEmpty(maskSize)) return kelErrSize;
+  const KelSizeL mask = widen(maskSize);
+  return reportSizes(bitSpecSize(mask), reportedWorkSize(roiSize.width, mask), pSpecSize, pBufferSize);
 }
 
 KelResult keliMorphologyBorderInit_1u_C1R(KelSize roiSize, const uint8_t* pMask, KelSize maskSize,
                                           KelMorphBitSpec* pSpec, uint8_t* pBuffer) {
   if (!pMask || !pSpec || !pBuffer) return kelErrNullPtr;
-  if (kel::isEmpty(roiSize) || kel::isEmpty(maskSize)) return kelErrSize;
-  const KelSizeL mask = kel::widen(maskSize);
-  kel::morphology::MorphBitSpecInit(pMask, mask, kel::morphology::middle(mask), pSpec);
+  if (isEmpty(roiSize) || isEmpty(maskSize)) return kelErrSize;
+  const KelSizeL mask = widen(maskSize);
+  MorphBitSpecInit(pMask, mask, middle(mask), pSpec);
   return kelOk;
 }

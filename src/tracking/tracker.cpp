@@ -7,6 +7,7 @@
 #include "core/scratch.h"
 #include "filters/derivatives/derivatives.h"
 #include "kelcv/tracking.h"
+#include "tracking/convert.h"
 #include "tracking/point_window.h"
 
 struct __attribute__((packed)) KelOptFlowPyrLKState {
@@ -123,7 +124,7 @@ template <class T> Level<T> Tracker<T>::withSlopes(Level<T> level) const {
   };
   if constexpr (std::is_same_v<T, uint16_t>) {
     const Rows<float> floats(memory.take<float>(area), step);
-    for (int64_t v = 0; v < size.height; ++v) std::copy_n(level.first[v], size.width, floats[v]);
+    Convert_16u32f_C1R(level.first.first(), int(level.first.step()), floats.first(), step, size);
     derive(Rows<const float>(floats));
   } else {
     derive(level.first);
@@ -202,37 +203,39 @@ KelResult initialise(KelOptFlowPyrLKState** state, KelSize region, int winSize, 
 }  // namespace
 }  // namespace kel::tracking
 
+using namespace kel::tracking;
+
 KelResult keliOpticalFlowPyrLKGetSize(int winSize, KelSize roiSize, KelDataKind dataType, int, int* pStateSize) {
-  return kel::tracking::stateSize(winSize, roiSize, dataType, pStateSize);
+  return stateSize(winSize, roiSize, dataType, pStateSize);
 }
 KelResult keliOpticalFlowPyrLKInit_8u_C1R(KelOptFlowPyrLKState** ppState, KelSize roiSize, int winSize, int hint,
                                           uint8_t* pStateBuf) {
-  return kel::tracking::initialise<uint8_t>(ppState, roiSize, winSize, hint, pStateBuf);
+  return initialise<uint8_t>(ppState, roiSize, winSize, hint, pStateBuf);
 }
 KelResult keliOpticalFlowPyrLKInit_16u_C1R(KelOptFlowPyrLKState** ppState, KelSize roiSize, int winSize, int hint,
                                            uint8_t* pStateBuf) {
-  return kel::tracking::initialise<uint16_t>(ppState, roiSize, winSize, hint, pStateBuf);
+  return initialise<uint16_t>(ppState, roiSize, winSize, hint, pStateBuf);
 }
 KelResult keliOpticalFlowPyrLKInit_32f_C1R(KelOptFlowPyrLKState** ppState, KelSize roiSize, int winSize, int hint,
                                            uint8_t* pStateBuf) {
-  return kel::tracking::initialise<float>(ppState, roiSize, winSize, hint, pStateBuf);
+  return initialise<float>(ppState, roiSize, winSize, hint, pStateBuf);
 }
 
 KelResult keliOpticalFlowPyrLK_8u_C1R(const KelPyramid* pPyr1, const KelPyramid* pPyr2, const KelPoint32f* pPrev,
                                       KelPoint32f* pNext, int8_t* pStatus, float* pError, int pointCount, int winSize,
                                       int maxLevel, int maxSteps, float threshold, KelOptFlowPyrLKState* pState) {
-  return kel::tracking::track<uint8_t>(pPyr1, pPyr2, {pPrev, pNext, pStatus, pError, pointCount}, winSize, maxLevel,
-                                       maxSteps, threshold, pState);
+  return track<uint8_t>(pPyr1, pPyr2, {pPrev, pNext, pStatus, pError, pointCount}, winSize, maxLevel, maxSteps,
+                        threshold, pState);
 }
 KelResult keliOpticalFlowPyrLK_16u_C1R(const KelPyramid* pPyr1, const KelPyramid* pPyr2, const KelPoint32f* pPrev,
                                        KelPoint32f* pNext, int8_t* pStatus, float* pError, int pointCount, int winSize,
                                        int maxLevel, int maxSteps, float threshold, KelOptFlowPyrLKState* pState) {
-  return kel::tracking::track<uint16_t>(pPyr1, pPyr2, {pPrev, pNext, pStatus, pError, pointCount}, winSize, maxLevel,
-                                        maxSteps, threshold, pState);
+  return track<uint16_t>(pPyr1, pPyr2, {pPrev, pNext, pStatus, pError, pointCount}, winSize, maxLevel, maxSteps,
+                         threshold, pState);
 }
 KelResult keliOpticalFlowPyrLK_32f_C1R(const KelPyramid* pPyr1, const KelPyramid* pPyr2, const KelPoint32f* pPrev,
                                        KelPoint32f* pNext, int8_t* pStatus, float* pError, int pointCount, int winSize,
                                        int maxLevel, int maxSteps, float threshold, KelOptFlowPyrLKState* pState) {
-  return kel::tracking::track<float>(pPyr1, pPyr2, {pPrev, pNext, pStatus, pError, pointCount}, winSize, maxLevel,
-                                     maxSteps, threshold, pState);
+  return track<float>(pPyr1, pPyr2, {pPrev, pNext, pStatus, pError, pointCount}, winSize, maxLevel, maxSteps, threshold,
+                      pState);
 }

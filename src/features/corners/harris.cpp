@@ -1,7 +1,7 @@
 // Corners after Harris.
 #include "core/buffer_size.h"
 #include "features/corners/gradient_means.h"
-#include "filters/derivatives/gradient_vectors.h"
+#include "filters/derivatives/derivatives.h"
 #include "kelcv/features.h"
 
 namespace kel::features {

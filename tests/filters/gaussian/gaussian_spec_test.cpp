@@ -30,12 +30,13 @@ TEST(GaussianSpec, ReportsItsSizes) {
     EXPECT_EQ(specSize, s.specSize);
     EXPECT_EQ(bufferSize, s.bufferSize) << "type " << s.type << ", channels " << s.channels;
   }
-  // Here the filters need more than the old formula gives.
+  // Here the filters need more than the stages of the pipelines.
   ASSERT_EQ(keliFilterGaussianGetBufferSize({1000, 1}, 3, kelType16u, 1, &specSize, &bufferSize), kelOk);
   EXPECT_EQ(bufferSize, 16228);
 
-  // What does not fit is not reported as something smaller.
+  // What fails reports nothing, and what does not fit nothing smaller.
   specSize = bufferSize = 7, specSizeL = bufferSizeL = 7;
+  EXPECT_EQ(keliFilterGaussianGetSpecSize(4, kelType8u, 1, &specSize, &bufferSize), kelErrBadArg);
   EXPECT_EQ(keliFilterGaussianGetSpecSize(INT32_MAX, kelType8u, 1, &specSize, &bufferSize), kelErrSizeTooLarge);
   EXPECT_EQ(keliFilterGaussianGetBufferSize({INT32_MAX, 1}, 3, kelType8u, 1, &specSize, &bufferSize),
             kelErrSizeTooLarge);
@@ -148,7 +149,7 @@ TEST(GaussianSpec, KeepsAllTapsForCallersOfThe32BitInterface) {
 
 // What both interfaces refuse, in the order in which they find it; and what only one of them does.
 TEST(GaussianSpec, ChecksItsArguments) {
-  const test::Buffer spec(18 * 5 + 162, 0);
+  const test::Buffer spec(18 * 5 + 162, 0), untouched(18 * 5 + 162, 0);
   uint8_t buffer[64];
   struct Call {
     KelSize size{4, 4};
@@ -178,7 +179,7 @@ TEST(GaussianSpec, ChecksItsArguments) {
   refuse({.sigma = 0, .border = 2}, kelErrBadArg);
   refuse({.border = 18}, kelErrBorder);
   refuse({.border = 256 + kelBorderMirror}, kelErrBorder);
-  for (int i = 0; i < 18 * 5 + 162; ++i) ASSERT_EQ(spec.data()[i], 0xFF) << "a refused kernel was stored";
+  ASSERT_EQ(std::memcmp(spec.data(), untouched.data(), 18 * 5 + 162), 0) << "a refused kernel was stored";
   check({.sigma = NAN}, kelErrBadArg, kelOk);
   check({.border = 247}, kelErrBorder, kelOk);
   check({.border = 241}, kelOk, kelOk);
