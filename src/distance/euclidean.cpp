@@ -69,10 +69,8 @@ template <class Position> class EuclideanDistances {
         for (int64_t x = 0; x < width_; ++x) count[x] = src[x] ? int32_t(height_) : 0;
       } else {
         const auto* const below = counts[y + 1];
-        for (int64_t x = 0; x < width_; ++x) {
-          const int32_t further = below[x] + 1;
-          count[x] = src[x] ? further : 0;
-        }
+        // With `src[x] ? ... : 0` the compiler would branch at each pixel.
+        for (int64_t x = 0; x < width_; ++x) count[x] = -(src[x] != 0) & (below[x] + 1);
       }
     }
   }
