@@ -36,6 +36,12 @@ void findEdges(Rows<const float> dx, Rows<const float> dy, Rows<uint8_t> out, Ke
   findEdges(size, out, Scratch(buffer), rules, rowsOf(dx, dy), measure);
 }
 
+// What no float can hold is infinite. Multiplied, it would be an overflow, which stops callers with traps on.
+float squaredThreshold(float threshold) {
+  const float factor = threshold < 0x1p64f ? threshold : INFINITY;
+  return factor * factor;
+}
+
 // Callers allocate by this number, so it is fixed, whatever the search for edges uses.
 ByteCount bufferSize(KelSizeL size) {
   const ByteCount forCell = size.width < 65533 && size.height < 65533 ? 5 : 9;
@@ -63,7 +69,7 @@ KelResult canny(Rows<const D> dx, Rows<const D> dy, Rows<uint8_t> out, KelSizeL 
   if (const KelResult failed = checkImages(size.width, size.height, dx, dy, out)) return failed;
   if (low < 0 || low > high) return kelErrBadArg;
   if (norm != kelGradientNormL1 && norm != kelGradientNormL2) return kelErrNorm;
-  if (norm == kelGradientNormL2) low *= low, high *= high;  // and no root is taken
+  if (norm == kelGradientNormL2) low = squaredThreshold(low), high = squaredThreshold(high);  // and no root is taken
   findEdges(dx, dy, out, size, low, high, norm, false, buffer);
   return kelOk;
 }

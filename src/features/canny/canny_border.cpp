@@ -54,7 +54,7 @@ template <class Filter, class M, class Measure> void deriveAndFindEdges(const Re
 
 // The largest integer whose root, as a float, is not above the threshold. No Sobel gradient is 2048 long.
 int32_t squaredThreshold(float threshold) {
-  if (!(threshold < 2048)) return INT32_MAX;
+  threshold = std::min(2048.0f, threshold);
   const int32_t square = truncateToInt(double(threshold) * threshold);
   return std::sqrt(float(square + 1)) > threshold ? square : square + 1;
 }
