@@ -147,6 +147,10 @@ inline KelSize gradientTile(KelSize region, int64_t window, KelDataKind type) {
           int(std::min<int64_t>(std::max(height, 8 * window), region.height))};
 }
 
+// What detectors that look at gradients need as a work buffer, whatever the border.
+KelResult reportGradientBufferSize(KelSize size, KelMaskCode mask, int window, KelDataKind type, int channels,
+                                   int* pBufferSize);
+
 // Calls use(area, border) for strips along the edges beyond which nothing is in memory, and for the tiles between them.
 template <class T, class Use> void forGradientBlocks(const GradientRequest<T>& r, Use use) {
   // Blocks of this size, from the area's first pixel on. Each is in memory for its neighbours.

@@ -30,5 +30,5 @@ KelResult keliLineSuppression_8u_C1R(const uint8_t* pSrc, int srcStep, const uin
 
 KelResult keliLineSuppressionGetBufferSize(KelSize roiSize, KelMaskCode filterMask, int avgWndSize,
                                            KelDataKind dataType, int numChannels, int* pBufferSize) {
-  return keliHarrisCornerGetBufferSize(roiSize, filterMask, avgWndSize, dataType, numChannels, pBufferSize);
+  return kel::features::reportGradientBufferSize(roiSize, filterMask, avgWndSize, dataType, numChannels, pBufferSize);
 }
