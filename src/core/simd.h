@@ -189,6 +189,7 @@ inline Shorts maximum(Shorts a, Shorts b) { return (Shorts)_mm_max_epi16((__m128
 
 // Without the sign, that of a zero or a NaN too.
 inline Floats absolute(Floats v) { return (Floats)((Ints)v & 0x7FFFFFFF); }
+inline Words absolute(Shorts v) { return (Words)maximum(v, (Shorts) - (Words)v); }  // 32768 for -32768
 
 // Bits of a where the mask is set (comparisons give such masks), of b elsewhere.
 template <class M, class V> V select(M mask, V a, V b) {

@@ -259,7 +259,7 @@ TEST(Harris, LeftoverBytesAreNotAdded) {
             kelOk);
 }
 
-// Sums that have run through texture are not quite 0 where there is nothing any more.
+// Sums that have run through texture are not quite 0 behind it.
 TEST(LineSuppression, KeepsFeaturesWhereThereIsNoGradient) {
   for (const Filter& filter : kFilters) {
     Scene<uint8_t> s{filter, 7, kelBorderReplicate, 0, {90, 90}};
