@@ -155,10 +155,11 @@ template <class T> KelResult findSmallerEigenvalue(const Request<T>& r, Rows<flo
   if (const KelResult failed = check(r, out, 1)) return failed;
   const Matrices m = averageProducts(r);
   const float factor = scaleOf(r.aperture, r.kernel) * 0.5f;
+  const int64_t width = r.size.width;  // copied, so that no write to a row can change it
   for (int64_t y = 0; y < r.size.height; ++y) {
     const float *const a = m.a + y * m.pitch, *const b = m.b + y * m.pitch, *const c = m.c + y * m.pitch;
     auto* const row = out[y];
-    for (int64_t x = 0; x < r.size.width; ++x) {
+    for (int64_t x = 0; x < width; ++x) {
       const float difference = a[x] - c[x];
       row[x] = ((a[x] + c[x]) - std::sqrt(difference * difference + (b[x] * b[x]) * 4)) * factor;
     }

@@ -93,7 +93,8 @@ template <class T> class GradientBlock {
       }
       if (!count) continue;
       float* const toGradients = row(gradients, piece.y);
-      for (int64_t x = piece.x; x < end; ++x) toGradients[x] = dx[x] != 0 || dy[x] != 0;
+      // Not ||, which would be a branch for each pixel.
+      for (int64_t x = piece.x; x < end; ++x) toGradients[x] = (dx[x] != 0) | (dy[x] != 0);
     }
   }
 
