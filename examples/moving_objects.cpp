@@ -43,7 +43,7 @@ void save(const char* name, const Picture& picture) {
   std::printf("wrote %s\n", name);
 }
 
-int main() {
+int main(int count, char** arguments) {
   const KelSize size{width, height};
   KelFGMMModel model{};
   model.historyFrames = 400;  // slower than anything here crosses its own width
@@ -96,5 +96,5 @@ int main() {
       }
     }
   }
-  save("moving.bmp", picture);
+  save(count > 1 ? arguments[1] : "moving.bmp", picture);
 }

@@ -185,10 +185,10 @@ KELCV_API KelResult keliTiltedSqrIntegral_8u32s_C1R(const uint8_t* pSrc, int src
 
 /* --- Deviation in a window ---
 
-   For every pixel the standard deviation of the source in the window `rect`, whose offset counts from that
-   pixel; from integral images of the source and of its squares, both with offset 0 or any other. The tilted
-   forms take a window at 45 degrees, x and width running down to the right, y and height down to the left.
-   The Sfs forms multiply the result by 2^-scaleFactor and round it. */
+   For every pixel the standard deviation of the source in the window `rect`, whose offset counts from that pixel, and
+   which must lie inside the source; from integral images of the source and of its squares, both with offset 0 or any
+   other. The tilted forms take a window at 45 degrees, x and width running down to the right, y and height down to the
+   left. The Sfs forms multiply the result by 2^-scaleFactor and round it. */
 
 KELCV_API KelResult keliRectStdDev_32f_C1R(const float* pSum, int sumStep, const double* pSqr, int sqrStep, float* pDst,
                                            int dstStep, KelSize roiSize, KelRect rect);
@@ -207,10 +207,10 @@ KELCV_API KelResult keliTiltedRectStdDev_32s_C1RSfs(const int32_t* pSum, int sum
 
 /* --- Haar classifiers ---
 
-   A record holds `length` weak classifiers. Classifier i owns pNum[i] rectangles inside the detection
-   window, with a weight each; its weighted sum of pixels, compared with its threshold, adds pVal1 (below)
-   or pVal2 to a pixel's score. 32f records hold floats, 32s records integers, for integral images of the
-   same type. A record takes as many bytes as keliHaarClassifierGetSize reports and must not be moved. */
+   A record holds `length` weak classifiers. Classifier i owns pNum[i] rectangles inside the detection window, with a
+   weight each; its weighted sum of pixels, compared with its threshold, adds pVal1 (below) or pVal2 to a pixel's score.
+   32f records hold floats, for the functions named 32f and 32s32f; 32s records hold integers, for those named 32s. A
+   record takes as many bytes as keliHaarClassifierGetSize reports and must not be moved. */
 
 typedef struct KelHaarClassifier KelHaarClassifier;
 
@@ -240,11 +240,11 @@ KELCV_API KelResult keliTiltHaarFeatures_32s(const uint8_t* pMask, int flag, Kel
 KELCV_API KelResult keliGetHaarClassifierSize_32f(const KelHaarClassifier* pState, KelSize* pSize);
 KELCV_API KelResult keliGetHaarClassifierSize_32s(const KelHaarClassifier* pState, KelSize* pSize);
 
-/* Sets pMask to 0 wherever the window that begins at the pixel scores below the threshold, and writes how
-   many pixels are left to pPositive; pixels whose mask is 0 are not looked at. pNorm holds a factor for the
-   classifiers' thresholds, usually the deviation in the window. The Mixed forms read the turned classifiers
-   from a tilted integral image; the others write into the record. With Sfs the weighted sums are multiplied by
-   2^-scaleFactor, for factors from -63 to 0. */
+/* Sets pMask to 0 wherever the window that begins at the pixel scores below the threshold, and writes how many pixels
+   are left to pPositive. Pixels whose mask is 0 are skipped; let it be 0 where the window would leave the image.
+   pNorm holds a factor for the classifiers' thresholds, usually the deviation in the window. The Mixed forms read the
+   turned classifiers from a tilted integral image; the others write into the record. With Sfs the weighted sums are
+   multiplied by 2^-scaleFactor, for factors from -63 to 0. */
 KELCV_API KelResult keliApplyHaarClassifier_32f_C1R(const float* pSrc, int srcStep, const float* pNorm, int normStep,
                                                     uint8_t* pMask, int maskStep, KelSize roiSize, int* pPositive,
                                                     float threshold, KelHaarClassifier* pState);

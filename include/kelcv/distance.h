@@ -55,11 +55,11 @@ KELCV_API KelResult keliFastMarching_8u32f_C1R(const uint8_t* pSrc, int srcStep,
 
 /* --- Inpainting: pixels that a mask marks are filled from those around them ---
 
-   The mask, and how far each of its pixels is from the others, are prepared once and then serve any number of
-   images. The distances are those of keliFastMarching_8u32f_C1R for the mask with radius 0: above 0 exactly where
-   the mask is not 0. Pixels are filled in their order, from the known and the filled ones within the radius, which
-   is at least 1; 3 suits scratches. A state points into itself: don't move it, and use it for one image at a time. The
-   query needs what the initialiser gets, and 1 or 3 channels. */
+   The mask, and how far each of its pixels is from the others, are prepared once and then serve any number of images.
+   The distances are those of keliFastMarching_8u32f_C1R for the mask with radius 0: above 0 exactly where the mask is
+   not 0. Pixels are filled in their order, from the known and the filled ones within the radius, which is at least 1; 3
+   suits scratches. The result may overwrite the source. A state points into itself: don't move it, and use it for one
+   image at a time. The query needs what the initialiser gets, and 1 or 3 channels. */
 
 typedef struct KelInpaintState KelInpaintState;
 

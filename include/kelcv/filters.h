@@ -10,37 +10,38 @@ extern "C" {
 
 /* --- Mean, Laplacian and mixed derivative ---
 
-   Of the 3x3 or 5x5 pixels around each pixel. The query of the same type gives the size of the buffer. */
+   Of the 3x3 or 5x5 pixels around each pixel. The query of the same type gives the size of the buffer. The result may
+   overwrite the source if it has the same type. */
 
-/* The mean, in place or not; that of bytes is rounded to nearest. */
+/* The mean; that of bytes is rounded to nearest. */
+KELCV_API KelResult keliFilterLowpassGetBufferSize_8u_C1R(KelSize roiSize, KelMaskCode mask, int* pBufferSize);
+KELCV_API KelResult keliFilterLowpassGetBufferSize_32f_C1R(KelSize roiSize, KelMaskCode mask, int* pBufferSize);
 KELCV_API KelResult keliFilterLowpassBorder_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
                                                    KelSize roiSize, KelMaskCode mask, KelBorderKind borderType,
                                                    uint8_t borderValue, uint8_t* pBuffer);
 KELCV_API KelResult keliFilterLowpassBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep,
                                                     KelSize roiSize, KelMaskCode mask, KelBorderKind borderType,
                                                     float borderValue, uint8_t* pBuffer);
-KELCV_API KelResult keliFilterLowpassGetBufferSize_8u_C1R(KelSize roiSize, KelMaskCode mask, int* pBufferSize);
-KELCV_API KelResult keliFilterLowpassGetBufferSize_32f_C1R(KelSize roiSize, KelMaskCode mask, int* pBufferSize);
 
 /* The sum of both second Sobel derivatives. */
+KELCV_API KelResult keliFilterLaplacianGetBufferSize_8u16s_C1R(KelSize roiSize, KelMaskCode mask, int* pBufferSize);
+KELCV_API KelResult keliFilterLaplacianGetBufferSize_32f_C1R(KelSize roiSize, KelMaskCode mask, int* pBufferSize);
 KELCV_API KelResult keliFilterLaplacianBorder_8u16s_C1R(const uint8_t* pSrc, int srcStep, int16_t* pDst, int dstStep,
                                                         KelSize roiSize, KelMaskCode mask, KelBorderKind borderType,
                                                         uint8_t borderValue, uint8_t* pBuffer);
 KELCV_API KelResult keliFilterLaplacianBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep,
                                                       KelSize roiSize, KelMaskCode mask, KelBorderKind borderType,
                                                       float borderValue, uint8_t* pBuffer);
-KELCV_API KelResult keliFilterLaplacianGetBufferSize_8u16s_C1R(KelSize roiSize, KelMaskCode mask, int* pBufferSize);
-KELCV_API KelResult keliFilterLaplacianGetBufferSize_32f_C1R(KelSize roiSize, KelMaskCode mask, int* pBufferSize);
 
 /* The derivative along both axes. Where the image rises to the right and downwards at once, it is negative. */
+KELCV_API KelResult keliFilterSobelCrossGetBufferSize_8u16s_C1R(KelSize roiSize, KelMaskCode mask, int* pBufferSize);
+KELCV_API KelResult keliFilterSobelCrossGetBufferSize_32f_C1R(KelSize roiSize, KelMaskCode mask, int* pBufferSize);
 KELCV_API KelResult keliFilterSobelCrossBorder_8u16s_C1R(const uint8_t* pSrc, int srcStep, int16_t* pDst, int dstStep,
                                                          KelSize roiSize, KelMaskCode mask, KelBorderKind borderType,
                                                          uint8_t borderValue, uint8_t* pBuffer);
 KELCV_API KelResult keliFilterSobelCrossBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep,
                                                        KelSize roiSize, KelMaskCode mask, KelBorderKind borderType,
                                                        float borderValue, uint8_t* pBuffer);
-KELCV_API KelResult keliFilterSobelCrossGetBufferSize_8u16s_C1R(KelSize roiSize, KelMaskCode mask, int* pBufferSize);
-KELCV_API KelResult keliFilterSobelCrossGetBufferSize_32f_C1R(KelSize roiSize, KelMaskCode mask, int* pBufferSize);
 
 /* --- Gradients ---
 
@@ -64,10 +65,25 @@ KELCV_API KelResult keliGenSobelKernel_32f(float* pDst, int kernelSize, int dx, 
    Filter a few rows along, into a ring of your own, and combine them down the columns while they are still
    in the cache. Both halves find the rows through an array of pointers. */
 
-/* The horizontal half of a separable filter: pixel x of the row at ppDst[y] is the sum of pKernel[k] times the
-   pixel at x - xAnchor + k, for kernelSize taps, divided by the divisor, rounded and saturated. Rows of the
-   destination may lie anywhere, in a ring for instance. At the ends of a row, most 8u16s filters round toward
-   zero. */
+/* The bytes that pBuffer of the row filter of the same name must have, at any address. */
+KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_16s_C1R(KelSize roiSize, int kernelSize, int* pBufferSize);
+KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_16s_C3R(KelSize roiSize, int kernelSize, int* pBufferSize);
+KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_16u_C1R(KelSize roiSize, int kernelSize, int* pBufferSize);
+KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_16u_C3R(KelSize roiSize, int kernelSize, int* pBufferSize);
+KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_32f_C1R(KelSize roiSize, int kernelSize, int* pBufferSize);
+KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_32f_C3R(KelSize roiSize, int kernelSize, int* pBufferSize);
+KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_8u16s_C1R(KelSize roiSize, int kernelSize,
+                                                                       int* pBufferSize);
+KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_8u16s_C3R(KelSize roiSize, int kernelSize,
+                                                                       int* pBufferSize);
+KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_Low_16s_C1R(KelSize roiSize, int kernelSize,
+                                                                         int* pBufferSize);
+KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_Low_16s_C3R(KelSize roiSize, int kernelSize,
+                                                                         int* pBufferSize);
+
+/* The horizontal half of a separable filter: pixel x of the row at ppDst[y] is the sum of pKernel[k] times the pixel at
+   x - xAnchor + k, for kernelSize taps, divided by the divisor, rounded and saturated. Rows of the destination may lie
+   anywhere but in the source, in a ring for instance. At the ends of a row, most 8u16s filters round toward zero. */
 KELCV_API KelResult keliFilterRowBorderPipeline_8u16s_C1R(const uint8_t* pSrc, int srcStep, int16_t* const* ppDst,
                                                           KelSize roiSize, const int16_t* pKernel, int kernelSize,
                                                           int xAnchor, KelBorderKind borderType, uint8_t borderValue,
@@ -111,25 +127,25 @@ KELCV_API KelResult keliFilterRowBorderPipeline_Low_16s_C3R(const int16_t* pSrc,
                                                             int xAnchor, KelBorderKind borderType,
                                                             const int16_t* pBorderValue, int divisor, uint8_t* pBuffer);
 
-/* The bytes that pBuffer of the row filter of the same name must have, at any address. */
-KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_16s_C1R(KelSize roiSize, int kernelSize, int* pBufferSize);
-KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_16s_C3R(KelSize roiSize, int kernelSize, int* pBufferSize);
-KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_16u_C1R(KelSize roiSize, int kernelSize, int* pBufferSize);
-KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_16u_C3R(KelSize roiSize, int kernelSize, int* pBufferSize);
-KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_32f_C1R(KelSize roiSize, int kernelSize, int* pBufferSize);
-KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_32f_C3R(KelSize roiSize, int kernelSize, int* pBufferSize);
-KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_8u16s_C1R(KelSize roiSize, int kernelSize,
-                                                                       int* pBufferSize);
-KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_8u16s_C3R(KelSize roiSize, int kernelSize,
-                                                                       int* pBufferSize);
-KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_Low_16s_C1R(KelSize roiSize, int kernelSize,
-                                                                         int* pBufferSize);
-KELCV_API KelResult keliFilterRowBorderPipelineGetBufferSize_Low_16s_C3R(KelSize roiSize, int kernelSize,
-                                                                         int* pBufferSize);
+/* The bytes that pBuffer of the column filter of the same name must have, at any address. */
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s8s_C1R(KelSize roiSize, int kernelSize, int* pBufferSize);
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s8s_C3R(KelSize roiSize, int kernelSize, int* pBufferSize);
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s8u_C1R(KelSize roiSize, int kernelSize, int* pBufferSize);
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s8u_C3R(KelSize roiSize, int kernelSize, int* pBufferSize);
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s_C1R(KelSize roiSize, int kernelSize, int* pBufferSize);
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s_C3R(KelSize roiSize, int kernelSize, int* pBufferSize);
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16u_C1R(KelSize roiSize, int kernelSize, int* pBufferSize);
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16u_C3R(KelSize roiSize, int kernelSize, int* pBufferSize);
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_32f_C1R(KelSize roiSize, int kernelSize, int* pBufferSize);
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_32f_C3R(KelSize roiSize, int kernelSize, int* pBufferSize);
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_Low_16s_C1R(KelSize roiSize, int kernelSize,
+                                                                      int* pBufferSize);
+KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_Low_16s_C3R(KelSize roiSize, int kernelSize,
+                                                                      int* pBufferSize);
 
-/* The vertical half of a separable filter: row y of the destination is the sum of pKernel[k] times the
-   row at ppSrc[y + k], for kernelSize taps, divided by the divisor, rounded and saturated. ppSrc holds
-   height + kernelSize - 1 pointers, so that rows may lie in a ring. */
+/* The vertical half of a separable filter: row y of the destination is the sum of pKernel[k] times the row at
+   ppSrc[y + k], for kernelSize taps, divided by the divisor, rounded and saturated. ppSrc holds height + kernelSize - 1
+   pointers, so that rows may lie in a ring, but not in the destination. */
 KELCV_API KelResult keliFilterColumnPipeline_16s8s_C1R(const int16_t* const* ppSrc, int8_t* pDst, int dstStep,
                                                        KelSize roiSize, const int16_t* pKernel, int kernelSize,
                                                        int divisor, uint8_t* pBuffer);
@@ -169,27 +185,12 @@ KELCV_API KelResult keliFilterColumnPipeline_Low_16s_C3R(const int16_t* const* p
                                                          KelSize roiSize, const int16_t* pKernel, int kernelSize,
                                                          int divisor, uint8_t* pBuffer);
 
-/* The bytes that pBuffer of the column filter of the same name must have, at any address. */
-KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s8s_C1R(KelSize roiSize, int kernelSize, int* pBufferSize);
-KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s8s_C3R(KelSize roiSize, int kernelSize, int* pBufferSize);
-KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s8u_C1R(KelSize roiSize, int kernelSize, int* pBufferSize);
-KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s8u_C3R(KelSize roiSize, int kernelSize, int* pBufferSize);
-KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s_C1R(KelSize roiSize, int kernelSize, int* pBufferSize);
-KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16s_C3R(KelSize roiSize, int kernelSize, int* pBufferSize);
-KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16u_C1R(KelSize roiSize, int kernelSize, int* pBufferSize);
-KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_16u_C3R(KelSize roiSize, int kernelSize, int* pBufferSize);
-KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_32f_C1R(KelSize roiSize, int kernelSize, int* pBufferSize);
-KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_32f_C3R(KelSize roiSize, int kernelSize, int* pBufferSize);
-KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_Low_16s_C1R(KelSize roiSize, int kernelSize,
-                                                                      int* pBufferSize);
-KELCV_API KelResult keliFilterColumnPipelineGetBufferSize_Low_16s_C3R(KelSize roiSize, int kernelSize,
-                                                                      int* pBufferSize);
-
 /* --- Separable filters ---
 
-   Each pixel becomes a weighted mean of those around it, whose weights are the products of a row kernel and a
-   column kernel of your own. The kernels are not reversed: their first taps belong to the leftmost and to the
-   uppermost pixel. Of an even number of taps, one more lies to the right or below.
+   Each pixel becomes a weighted mean of those around it, whose weights are the products of a row kernel and a column
+   kernel of your own. The kernels are not reversed: their first taps belong to the leftmost and to the uppermost pixel.
+   Of an even number of taps, one more lies to the right or below. The result may overwrite the source. With
+   kelBorderMirror, tiles join without a seam if they are higher than the kernel reaches.
 
    8u, 8u16s and 16s images take kernels of integers with a divisor, 16u and 32f images kernels of floats. The
    divisor applies to each kernel, so that sums of products are divided by its square: it is 16 for 1 4 6 4 1 both

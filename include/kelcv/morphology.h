@@ -109,7 +109,7 @@ KELCV_API KelResult keliErodeBorder_32f_C4R(const float* pSrc, int srcStep, floa
 /* --- The same for sizes of 64 bits ---
 
    One record serves images of any type, those of bits too. pBorderValue may be null where the border needs no value.
-   The three functions for dilation and those for erosion do the same. */
+   The three functions for dilation and those for erosion do the same. Steps of 2 GiB or more are refused. */
 
 /* A mask ready for use. It points into itself: don't move it. */
 typedef struct KelMorphSpecL KelMorphSpecL;
@@ -117,10 +117,10 @@ typedef struct KelMorphSpecL KelMorphSpecL;
 KELCV_API KelResult keliDilateGetBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, KelDataKind dataType,
                                               int numChannels, int64_t* pBufferSize);
 KELCV_API KelResult keliDilateGetSpecSize_L(KelSizeL roiSize, KelSizeL maskSize, int64_t* pSpecSize);
-KELCV_API KelResult keliDilateInit_L(KelSizeL roiSize, const uint8_t* pMask, KelSizeL maskSize, KelMorphSpecL* pSpec);
 KELCV_API KelResult keliErodeGetBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, KelDataKind dataType, int numChannels,
                                              int64_t* pBufferSize);
 KELCV_API KelResult keliErodeGetSpecSize_L(KelSizeL roiSize, KelSizeL maskSize, int64_t* pSpecSize);
+KELCV_API KelResult keliDilateInit_L(KelSizeL roiSize, const uint8_t* pMask, KelSizeL maskSize, KelMorphSpecL* pSpec);
 KELCV_API KelResult keliErodeInit_L(KelSizeL roiSize, const uint8_t* pMask, KelSizeL maskSize, KelMorphSpecL* pSpec);
 
 KELCV_API KelResult keliDilate_8u_C1R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
@@ -210,7 +210,8 @@ KELCV_API KelResult keliErode_1u_C1R_L(const uint8_t* pSrc, int64_t srcStep, int
 
    Records and buffers come from the functions for the image's type. Borders are those of dilation and erosion, but
    gradients refuse kelBorderDefault. Sides in memory are for the first step; the second one makes them, with
-   kelBorderDefault if the border word has no kind. Only opening and closing may write over their source. */
+   kelBorderDefault if the border word has no kind: let tiles overlap by half the mask on each side. Only opening and
+   closing may write over their source. */
 
 /* A mask and the same mask turned, ready for use. It points into itself: don't move it. */
 typedef struct KelMorphAdvSpec KelMorphAdvSpec;
@@ -408,8 +409,8 @@ KELCV_API KelResult keliMorphGradientBorder_1u_C1R(const uint8_t* pSrc, int srcS
 /* --- The same for sizes of 64 bits ---
 
    One record serves images of any type. Where sides lie in memory, the result is that of the larger image: the mask
-   looks there twice as far. Gradients accept kelBorderDefault, erode with the turned mask, and keep negative results of
-   signed 16-bit and float images. */
+   looks there twice as far. Steps of 2 GiB or more are refused, but for images of bits. Gradients accept
+   kelBorderDefault, erode with the turned mask, and keep negative results of signed 16-bit and float images. */
 
 /* A mask and the same mask turned, ready for use. It points into itself: don't move it. */
 typedef struct KelMorphAdvSpecL KelMorphAdvSpecL;
@@ -571,9 +572,10 @@ KELCV_API KelResult keliMorphGradient_1u_C1R_L(const uint8_t* pSrc, int64_t srcS
 
 /* --- Masks of values ---
 
-   The largest (dilation) or smallest (erosion) sum of a mask's value and the pixel under it, over the whole mask.
-   Erosion adds too. To leave a place out, give it a value that never wins. Pixels beyond the region repeat its edge;
-   borderType must be kelBorderReplicate. No work buffer is needed, but a destination apart from the source. */
+   The largest (dilation) or smallest (erosion) sum of a mask's value and the pixel under it, over the whole mask, whose
+   anchor lies on the pixel that is computed. Erosion adds too. To leave a place out, give it a value that never wins.
+   Pixels beyond the region repeat its edge; borderType must be kelBorderReplicate. No work buffer is needed, but a
+   destination apart from the source. */
 
 /* A mask ready for use, for regions of up to the given size. It points into itself: don't move it. */
 typedef struct KelMorphGraySpec KelMorphGraySpec;

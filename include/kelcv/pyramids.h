@@ -121,9 +121,9 @@ KELCV_API KelResult keliPyramidLayerDown_32f_C1R_L(const float* pSrc, int64_t sr
 
 /* --- One level up ---
 
-   Enlarges an image with a symmetric kernel, given as above. The result has one of the sizes that
-   keliGetPyramidUpROI allows; the state is prepared for results up to a size. A pixel that no tap reaches, as
-   there are some at rates far above the kernel's length, becomes 0.
+   Enlarges an image with a symmetric kernel, given as above. The result has one of the sizes that keliGetPyramidUpROI
+   allows; the state is prepared for results up to a size. A pixel that no tap reaches, as there are some at rates far
+   above the kernel's length, becomes 0. 16u results are cut off, not rounded.
 
    Beyond its edges the image is mirrored, so the last column and row of the result are drawn towards those before
    them. With 1 4 6 4 1 at rate 2 the last pixel is repeated instead, in 8u images of one channel and in 32f images

@@ -64,8 +64,8 @@ KELCV_API KelResult keliCopySubpixIntersect_32f_C1R(const float* pSrc, int srcSt
 /* Writes the size of a work buffer for the functions below. They do without it as well. */
 KELCV_API KelResult keliUndistortGetSize(KelSize roiSize, int* pBufsize);
 
-/* Straightens an image. Destination pixels that the lens never saw, and those on the last row and column, stay
-   as they are. pBuffer may be null; with it, the last bits of the result can differ. */
+/* Straightens an image into another one. Pixels whose place in the source lies outside it, or on its last row or
+   column, stay as they are. pBuffer may be null; with it, the last bits of the result can differ. */
 KELCV_API KelResult keliUndistortRadial_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
                                                KelSize roiSize, float fx, float fy, float cx, float cy, float k1,
                                                float k2, uint8_t* pBuffer);

@@ -59,7 +59,8 @@ KELCV_API KelResult keliSegmentGradient_8u_C3IR(const uint8_t* pSrc, int srcStep
 
 /* --- Borders between segments ---
 
-   Of two neighbours with different labels the later one, in reading order, becomes val. */
+   Of two neighbours with different labels the later one, in reading order, becomes val, unless the earlier one is val
+   already. */
 
 KELCV_API KelResult keliBoundSegments_8u_C1IR(uint8_t* pMarker, int markerStep, KelSize roiSize, uint8_t val,
                                               KelNormKind norm);

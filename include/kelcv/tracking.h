@@ -31,9 +31,10 @@ KELCV_API KelResult keliOpticalFlowPyrLKInit_32f_C1R(KelOptFlowPyrLKState** ppSt
    to 0, a window around each point is moved in at most maxSteps steps until it fits, or until a step is shorter
    than the threshold.
 
-   pPrev holds the points and pNext a first guess of where they went; it receives where they were found. pStatus
-   becomes 0 for these, and for a lost point the level where that happened plus 1. pError receives the root mean
-   square of what is left between the windows, or 0. Both pyramids need the same sizes. maxLevel is 126 at most. */
+   pPrev holds the points and pNext a first guess of where they went; it receives where they were found. Both may be the
+   same array. pStatus becomes 0 for these, and for a lost point the level where that happened plus 1. pError receives
+   the root mean square of what is left between the windows, or 0. Both pyramids need the same sizes. maxLevel is 126 at
+   most. */
 KELCV_API KelResult keliOpticalFlowPyrLK_8u_C1R(const KelPyramid* pPyr1, const KelPyramid* pPyr2,
                                                 const KelPoint32f* pPrev, KelPoint32f* pNext, int8_t* pStatus,
                                                 float* pError, int pointCount, int winSize, int maxLevel, int maxSteps,

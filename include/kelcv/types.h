@@ -36,7 +36,7 @@ enum {
   kelErrNullPtr = -8,            /* a required pointer is null */
   kelErrDivByZero = -10,         /* used inside the library only */
   kelErrOutOfRange = -11,        /* a point or count lies outside its range */
-  kelErrContextMismatch = -13,   /* the record was not filled by its initialiser */
+  kelErrContextMismatch = -13,   /* not the record that is needed; few functions notice, others may crash */
   kelErrMode = -14,              /* a mode or algorithm is not supported */
   kelErrStep = -16,              /* a step is shorter than a row, or is not positive */
   kelErrThreshold = -19,         /* a threshold is negative */
@@ -69,9 +69,10 @@ enum {
   kelType64f = 19
 };
 
-/* The pixels around a region, which filters need at its edges. One kind says how they are made; flags name the
-   sides where they are read from memory instead: kelBorderReplicate | kelBorderInMemTop. No function takes
-   kelBorderWrap or kelBorderMirrorEdge. */
+/* The pixels around a region, which filters need at its edges. One kind says how they are made; flags name the sides
+   where they are read from memory instead, as far as the filter reaches: kelBorderReplicate | kelBorderInMemTop. With
+   these, the tiles of a large image join without a seam, but for last bits; notes name the exceptions. No function
+   takes kelBorderWrap or kelBorderMirrorEdge. */
 typedef int32_t KelBorderKind;
 enum {
   kelBorderReplicate = 1,  /* the nearest edge pixel: a a | a b c | c c */

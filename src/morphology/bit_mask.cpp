@@ -1,11 +1,9 @@
 #include "morphology/bit_mask.h"
 
 #include <algorithm>
-#include <cstring>
 
-#include "core/buffer_size.h"
+#include "core/element_types.h"
 #include "core/simd.h"
-#include "morphology/mask.h"
 
 namespace kel::morphology {
 
@@ -28,14 +26,20 @@ ByteCount bitWorkSize(int64_t width, KelSizeL mask) {
   return std::max<ByteCount>(ByteCount(roundUp(4 * (width + mask.width), 16)) * 2 * mask.height + 16, 272);
 }
 
+uint32_t MorphBitRowBufferSize(int64_t roiWidth, KelSizeL maskSize, int64_t rows, KelDataKind type, int channels) {
+  const auto height = uint32_t(maskSize.height);
+  const uint32_t row = uint32_t(roiWidth) * uint32_t(channels * elementSize(type)) + 32;
+  return 8 * (5 * height + 1) + (uint32_t(rows) * height + 1) * row + 32;
+}
+
 namespace {
 
 // The larger one of this and the above is reported. This one wraps for large masks, where the other one counts.
 int32_t smallWorkSize(int64_t roiWidth, KelSizeL mask) {
   const auto width = uint32_t(roiWidth), w = uint32_t(mask.width), h = uint32_t(mask.height);
   const auto align = [](uint32_t n, uint32_t multiple) { return (n + multiple - 1) & -multiple; };
-  const auto bordered = uint32_t(borderedWorkSize({roiWidth, 1}, mask, 1) + 32);
-  const uint32_t rows = 8 * (5 * h + 1) + (h * h + 1) * (width + 32) + 32;
+  const uint32_t bordered = align((width + w - 1) * h, 32) + align(width, 32) * h + align(w, 32) + 32;
+  const uint32_t rows = MorphBitRowBufferSize(roiWidth, mask, mask.height, kelType8u, 1);
   const uint32_t larger = int32_t(bordered) > int32_t(rows) ? bordered : rows;
   return int32_t(16 * h + 64 + align(24 * h, 16) + align(w * h, 16) + larger);
 }

@@ -32,4 +32,8 @@ KelResult MorphBitBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, ByteCount* p
 // As many bytes of a work buffer an operation may use.
 ByteCount bitWorkSize(int64_t width, KelSizeL maskSize);
 
+// Room for so many rows of an image of any type for each row of the mask, and for pointers to them. A part of the
+// reported sizes for small masks; wraps beyond 32 bits.
+uint32_t MorphBitRowBufferSize(int64_t roiWidth, KelSizeL maskSize, int64_t rows, KelDataKind type, int channels);
+
 }  // namespace kel::morphology

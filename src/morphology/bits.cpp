@@ -163,7 +163,7 @@ template <class F> void forEachRectangle(const BitMask& mask, F f) {
 // Spreads `count` rows over a rectangle that reaches so far from each pixel, together with the rows below. The result
 // is in `out`, or still in `rows` if there was nothing to do.
 template <Op op>
-const uint8_t* spreadOverRectangle(const uint8_t* rows, int64_t pitch, int64_t count, int64_t left, int64_t right,
+const uint8_t* spreadOverRectangle(const uint8_t* rows, int64_t step, int64_t count, int64_t left, int64_t right,
                                    int64_t below, uint8_t* out) {
   // It grows threefold at most each time.
   for (int64_t l = 0, r = 0, b = 0; l < left || r < right || b < below; rows = out) {
@@ -171,8 +171,8 @@ const uint8_t* spreadOverRectangle(const uint8_t* rows, int64_t pitch, int64_t c
     const int64_t moreLeft = std::min(columns, left - l), moreRight = std::min(columns, right - r);
     const int64_t moreBelow = std::min(2 * (1 + b), below - b), half = std::min(1 + b, moreBelow);
     l += moreLeft, r += moreRight, b += moreBelow;
-    const auto column = threeRows<op>(rows, rows + half * pitch, rows + moreBelow * pitch);
-    Spread<op>(moreLeft, moreRight, Longs{}, column(0)).write(roundUp((count + below - b) * pitch, 16), column, out);
+    const auto column = threeRows<op>(rows, rows + half * step, rows + moreBelow * step);
+    Spread<op>(moreLeft, moreRight, Longs{}, column(0)).write(roundUp((count + below - b) * step, 16), column, out);
   }
   return rows;
 }
@@ -182,19 +182,19 @@ void morphBlocks(const BorderedBits& source, BitRows<uint8_t> destination, const
   const int64_t width = source.size.width, height = source.size.height;
   const int64_t left = mask.anchor.x, right = mask.size.width - 1 - left, below = mask.size.height - 1;
   const int64_t phase = source.rows.offset & 7, start = (left + 7) / 8;  // first pixel: bit `phase` of byte `start`
-  const int64_t pitch = start + (phase + width + right + 7) / 8 + kGap;
+  const int64_t step = start + (phase + width + right + 7) / 8 + kGap;
 
   // Half of the buffer is for the source rows, the other half for what a rectangle of the mask makes of them.
-  const int64_t half = int64_t(bitWorkSize(width, mask.size) - 32) / 32 * 16, most = half / pitch - below;
+  const int64_t half = int64_t(bitWorkSize(width, mask.size) - 32) / 32 * 16, most = half / step - below;
   uint8_t *const spreadRows = buffer, *const sourceRows = buffer + half;
 
   for (int64_t y = 0; y < height; y += most) {
     const int64_t count = std::min(most, height - y);
     for (int64_t i = 0; i < count + below; ++i) {
       const int64_t from = source.index(y - mask.anchor.y + i);
-      uint8_t* const row = sourceRows + i * pitch;
+      uint8_t* const row = sourceRows + i * step;
       if (from == kBorderValue) {
-        std::memset(row, source.value ? 255 : 0, size_t(pitch));
+        std::memset(row, source.value ? 255 : 0, size_t(step));
       } else {
         extendBits(source.rows[from], width, source.border, source.value, left, right, row + start);
       }
@@ -205,10 +205,10 @@ void morphBlocks(const BorderedBits& source, BitRows<uint8_t> destination, const
       // Around the mask's own pixel if it lies in these columns: then the results need no shift.
       const int64_t middle = std::clamp(left, columnsBegin, columnsEnd - 1);
       const uint8_t* const rows =
-          spreadOverRectangle<op>(sourceRows + rowsBegin * pitch, pitch, count, middle - columnsBegin,
+          spreadOverRectangle<op>(sourceRows + rowsBegin * step, step, count, middle - columnsBegin,
                                   columnsEnd - 1 - middle, rowsEnd - 1 - rowsBegin, spreadRows);
       for (int64_t i = 0; i < count; ++i) {
-        const BitPointer<const uint8_t> row(rows + i * pitch + start, phase + middle - left);
+        const BitPointer<const uint8_t> row(rows + i * step + start, phase + middle - left);
         if (isFirst) {
           copyBits(row, destination[y + i], width);
         } else {

@@ -119,13 +119,13 @@ template <class T, class Take> void forStrips(int64_t length, Take take) {
   for (T v[1]; x < length; ++x) take(v, x);
 }
 
-// Extrema of `count` neighbouring windows of `height` rows each, height >= count: out[j * stride + x] is that of what
+// Extrema of `count` neighbouring windows of `height` rows each, height >= count: out[j * pitch + x] is that of what
 // rows[j] to rows[j + height - 1] hold at x. Each window ends in a block of `height` rows and begins in the one before,
 // or the other way round: both parts grow row by row. That makes three comparisons for each result, however high the
 // windows are. Of equal floats, the last one of the upper part is taken, then the last one of the lower part; or, with
 // `lastWins`, the last one of all.
 template <class T, Op op, bool lastWins = false>
-void writeWindowsDown(const Anywhere<T>* const* rows, int64_t height, int64_t count, Anywhere<T>* out, int64_t stride,
+void writeWindowsDown(const Anywhere<T>* const* rows, int64_t height, int64_t count, Anywhere<T>* out, int64_t pitch,
                       int64_t length) {
   // Upper parts wait for the lower ones in a block of their own, unless there are too many: rows of `out` may lie so
   // far apart that they share a place in the cache.
@@ -133,7 +133,7 @@ void writeWindowsDown(const Anywhere<T>* const* rows, int64_t height, int64_t co
   T block[most * strip];
   const bool fits = count <= most;
   Anywhere<T>* const upperParts = fits ? anywhere(block) : out;
-  const int64_t upperStride = fits ? strip : stride;
+  const int64_t upperPitch = fits ? strip : pitch;
 
   forStrips<T>(length, [=]<class V, int blocks>(V(&v)[blocks], int64_t x) {
     constexpr int size = sizeof(V) / sizeof(T);
@@ -147,16 +147,16 @@ void writeWindowsDown(const Anywhere<T>* const* rows, int64_t height, int64_t co
     for (int64_t j = count - 1; j >= 0; --j) {
       for (int k = 0; k < blocks; ++k) {
         v[k] = extremum<op>(at(rows[j], k), v[k]);
-        store(upper + j * upperStride + k * size, v[k]);
+        store(upper + j * upperPitch + k * size, v[k]);
       }
     }
     for (int k = 0; k < blocks; ++k) store(out + x + k * size, v[k]);
     std::fill_n(v, blocks, V(V{} + kLoser<T, op>));
     for (int64_t j = 1; j < count; ++j) {
       for (int k = 0; k < blocks; ++k) {
-        const V above = load<V>(upper + j * upperStride + k * size);
+        const V above = load<V>(upper + j * upperPitch + k * size);
         v[k] = extremum<op>(v[k], at(rows[height + j - 1], k));
-        store(out + j * stride + x + k * size, lastWins ? extremum<op>(above, v[k]) : extremum<op>(v[k], above));
+        store(out + j * pitch + x + k * size, lastWins ? extremum<op>(above, v[k]) : extremum<op>(v[k], above));
       }
     }
   });
@@ -203,6 +203,27 @@ bool writeNarrowWindows(const Anywhere<T>* row, int64_t rowLength, int64_t width
     return true;
   }
   return false;
+}
+
+// The same for any width, with row[x] and its neighbours `width` pixels wide. Overwrites the row.
+template <class T, Op op, int Channels>
+void writeWindows(Anywhere<T>* row, int64_t width, Anywhere<T>* out, int64_t length) {
+  int64_t rowLength = length + (width - 1) * Channels;
+  if (writeNarrowWindows<T, op, Channels>(row, rowLength, width, out, length)) return;
+  // Wider ones are made of narrower ones that overlap.
+  constexpr int first = Windows<T, op, Channels, 16>::fit ? 16 : Windows<T, op, Channels, 8>::fit ? 8 : 2;
+  Windows<T, op, Channels, first>::write(row, rowLength, row, rowLength);
+  rowLength -= (first - 1) * Channels;
+  int64_t covered = first;
+  for (; width > 5 * covered; covered *= 5) {
+    rowLength -= 4 * covered * Channels;
+    ExtremumOfRows<T, op> wider(row, rowLength);
+    for (int i = 0; i < 5; ++i) wider.add(row + i * covered * Channels);
+    wider.write();
+  }
+  ExtremumOfRows<T, op> window(out, length);
+  for (int64_t i = 0; i < width - covered; i += covered) window.add(row + i * Channels);
+  window.add(row + (width - covered) * Channels).write();
 }
 
 }  // namespace kel::morphology

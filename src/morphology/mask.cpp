@@ -14,7 +14,7 @@ void MorphologyBorderSpecInit(const uint8_t* members, KelSizeL maskSize, KelMorp
   const int64_t width = maskSize.width | 1, height = maskSize.height | 1;
   const int64_t firstColumn = turned ? 0 : width - maskSize.width, firstRow = turned ? 0 : height - maskSize.height;
   uint8_t* const grid = reinterpret_cast<uint8_t*>(spec) + sizeof(MorphMask);
-  MorphMask mask{grid, {width, height}, width, height, 0, 0, true, {}};
+  MorphMask mask{grid, {width, height}, 0, width, height, 0, 0, true, {}};
 
   int64_t count = 0;
   std::fill_n(grid, width * height, 0);
@@ -31,12 +31,23 @@ void MorphologyBorderSpecInit(const uint8_t* members, KelSizeL maskSize, KelMorp
     }
   }
   if (count == 0) mask.left = mask.top = 0;
-  const int64_t usedWidth = mask.right - mask.left, usedHeight = mask.bottom - mask.top;
-  mask.isSolid = count == usedWidth * usedHeight;
+  const KelSizeL used = mask.used();
+  mask.isSolid = count == used.width * used.height;
   if (!mask.isSolid) {
     auto* const memory = Scratch(grid + width * height).take<int32_t>(0, alignof(int32_t));
-    mask.columns = planColumns(grid + mask.top * width + mask.left, width, usedWidth, usedHeight, memory);
+    mask.columns = planColumns(grid + mask.top * width + mask.left, width, used.width, used.height, memory);
   }
+
+  // From the last member to the first, each learns how far it is to the next one.
+  int64_t next = 0;  // none yet
+  for (int64_t i = width * height - 1; i >= 0; --i) {
+    if (!grid[i]) continue;
+    const int64_t distance = next ? next - i : 0;
+    grid[i] = uint8_t(std::min<int64_t>(distance, MorphMask::kFar));
+    if (distance >= MorphMask::kFar) store(grid + i + 1, distance);
+    next = i;
+  }
+  mask.firstMember = next;
   store(spec, mask);
 }
 
@@ -45,7 +56,10 @@ void MorphologyBorderSpecInit(const uint8_t* members, KelSizeL maskSize, KelMorp
 static_assert(sizeof(MorphMask) + alignof(int32_t) <= 136);
 static ByteCount recordSize(KelSizeL mask) { return (ByteCount(5) * (mask.width | 1) + 4) * (mask.height | 1); }
 
-ByteCount borderedWorkSize(KelSizeL image, KelSizeL mask, int pixelSize) {
+// What sizes of work buffers are made of: room for one row of results for each row of the mask, and for the pixels
+// around the largest part of the image that looks beyond its edges. Callers keep such buffers, and the engines do with
+// them.
+static ByteCount borderedWorkSize(KelSizeL image, KelSizeL mask, int pixelSize) {
   const auto rounded = [](ByteCount bytes) { return (bytes + 31) / 32 * 32; };
   const ByteCount width = image.width + mask.width - 1, height = image.height + mask.height - 1;  // with the border
   const ByteCount edgePixels =
@@ -89,6 +103,12 @@ KelResult MorphSpecSize_L(KelSizeL roiSize, KelSizeL maskSize, int64_t* pSize) {
   return reportSize(recordSize(maskSize) + 160 + bits + ByteCount(sizeof(KelMorphSpecL)), pSize);
 }
 
+KelResult MorphBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, KelDataKind type, int channels, int64_t* pSize) {
+  ByteCount bits;
+  if (const KelResult failed = MorphBitBufferSize_L(roiSize, maskSize, &bits)) return failed;
+  return reportSize(std::max(bits, MorphologyBorderGetSizeByType(roiSize, maskSize, type, channels).buffer), pSize);
+}
+
 // --- Checks ---
 
 namespace {
@@ -121,10 +141,7 @@ KelResult keliErodeGetBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, KelDataK
   if (kel::isEmpty(roiSize) || kel::isEmpty(maskSize)) return kelErrSize;
   if (!kel::morphology::isMorphologyType(dataType)) return kelErrDataType;
   if (!kel::isChannelCount(numChannels)) return kelErrNumChannels;
-  kel::ByteCount bits;
-  if (const KelResult failed = kel::morphology::MorphBitBufferSize_L(roiSize, maskSize, &bits)) return failed;
-  const auto sizes = kel::morphology::MorphologyBorderGetSizeByType(roiSize, maskSize, dataType, numChannels);
-  return kel::reportSize(std::max(sizes.buffer, bits), pBufferSize);
+  return kel::morphology::MorphBufferSize_L(roiSize, maskSize, dataType, numChannels, pBufferSize);
 }
 KelResult keliDilateGetBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, KelDataKind dataType, int numChannels,
                                     int64_t* pBufferSize) {

@@ -48,9 +48,8 @@ KelResult getSize(KelSize roiSize, KelSize maskSize, KelDataKind type, int chann
   const KelSizeL roi = widen(roiSize), mask = widen(maskSize);
   MorphSizes sizes = MorphologyBorderGetSizeByType(roi, mask, type, channels);
   if (type == kelType1u) {
-    int spec, buffer;
-    if (const KelResult failed = keliMorphologyBorderGetSize_1u_C1R(roiSize, maskSize, &spec, &buffer)) return failed;
-    sizes = {spec, buffer};
+    sizes.spec = bitSpecSize(mask);
+    if (const KelResult failed = MorphBitBufferSize_L(roi, mask, &sizes.buffer)) return failed;
   }
   ByteCount buffer = bufferSize(enlarged(roi, mask, 1), elementSize(type) * channels, sizes.buffer);
   // Images of bits need far less than that. Where it has no room, what they need is reported.
@@ -102,6 +101,13 @@ KelResult checkSizes(KelSizeL roiSize, KelSizeL maskSize, KelDataKind type, int 
   return isChannelCount(channels) ? kelOk : kelErrNumChannels;
 }
 
+// Of each of the two records for 64-bit sizes.
+KelResult getSpecSize(KelSizeL roiSize, KelSizeL maskSize, int64_t* pSize) {
+  const KelSizeL largest = enlarged(roiSize, maskSize, 2);
+  if (largest.width > INT32_MAX || largest.height > INT32_MAX) return kelErrSizeTooLarge;
+  return MorphSpecSize_L(largest, odd(maskSize), pSize);
+}
+
 }  // namespace
 }  // namespace kel::morphology
 
@@ -119,13 +125,15 @@ KelResult keliMorphGetBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, KelDataK
   if (!pBufferSize) return kelErrNullPtr;
   if (const KelResult failed = kel::morphology::checkSizes(roiSize, maskSize, dataType, numChannels)) return failed;
   int64_t workSize;
-  if (const KelResult failed = keliErodeGetBufferSize_L(roiSize, maskSize, dataType, numChannels, &workSize))
+  if (const KelResult failed =
+          kel::morphology::MorphBufferSize_L(roiSize, maskSize, dataType, numChannels, &workSize)) {
     return failed;
+  }
   // The first step may have to work on more than the region, though not on more than fits.
   for (const int times : {1, 2}) {
     int64_t more = 0;
-    keliErodeGetBufferSize_L(kel::morphology::enlarged(roiSize, maskSize, times), maskSize, dataType, numChannels,
-                             &more);
+    kel::morphology::MorphBufferSize_L(kel::morphology::enlarged(roiSize, maskSize, times), maskSize, dataType,
+                                       numChannels, &more);
     workSize = std::max(workSize, more);
   }
   const int pixelSize = kel::elementSize(dataType) * numChannels;
@@ -138,10 +146,7 @@ KelResult keliMorphGetSpecSize_L(KelSizeL roiSize, KelSizeL maskSize, KelDataKin
   if (!pSpecSize) return kelErrNullPtr;
   if (const KelResult failed = kel::morphology::checkSizes(roiSize, maskSize, dataType, numChannels)) return failed;
   int64_t specSize;
-  if (const KelResult failed = keliErodeGetSpecSize_L(kel::morphology::enlarged(roiSize, maskSize, 2),
-                                                      kel::morphology::odd(maskSize), &specSize)) {
-    return failed;
-  }
+  if (const KelResult failed = kel::morphology::getSpecSize(roiSize, maskSize, &specSize)) return failed;
   return kel::reportSize(kel::morphology::pairSize(maskSize, specSize), pSpecSize);
 }
 
@@ -152,10 +157,7 @@ KelResult keliMorphInit_L(KelSizeL roiSize, const uint8_t* pMask, KelSizeL maskS
   if (const KelResult failed = kel::morphology::checkSizes(roiSize, maskSize, dataType, numChannels)) return failed;
   // Whatever has a size can be built.
   int64_t specSize;
-  if (const KelResult failed = keliErodeGetSpecSize_L(kel::morphology::enlarged(roiSize, maskSize, 2),
-                                                      kel::morphology::odd(maskSize), &specSize)) {
-    return failed;
-  }
+  if (const KelResult failed = kel::morphology::getSpecSize(roiSize, maskSize, &specSize)) return failed;
   return kel::morphology::buildPair<KelMorphSpecL>(pMask, maskSize, specSize, pSpec,
                                                    [&](auto* members, auto* spec, bool turned) {
                                                      kel::morphology::MorphSpecInit_L(members, maskSize, spec, turned);

@@ -47,9 +47,12 @@ template <class T> class Tracker {
   void run(int maxLevel) {
     std::fill_n(points_.status, points_.count, int8_t(maxLevel + 1));
 
-    // All points at one small level after the other, whose slopes are found once for all of them.
+    // All points at one small level after the other, whose slopes are found once for all of them. But a point that its
+    // result overwrites is still needed at the finer levels.
+    const bool keepsPoints = points_.from != points_.to;
+    const auto isSmall = [&](KelSize size) { return size.width < region_.width && size.height < region_.height; };
     int k = maxLevel;
-    for (; k >= 0 && first_.sizes[k].width < region_.width && first_.sizes[k].height < region_.height; --k) {
+    for (; keepsPoints && k >= 0 && isSmall(first_.sizes[k]); --k) {
       const Level<T> level = withSlopes(levelAt(k));
       for (int i = 0; i < points_.count; ++i) {
         if (points_.status[i] != k + 1) continue;

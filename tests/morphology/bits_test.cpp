@@ -68,11 +68,11 @@ void check(const Case& c, int density, uint32_t seed) {
   const std::vector<uint8_t> mask = makeMask(c.mask, density, seed);
   const bool empty = std::all_of(mask.begin(), mask.end(), [](uint8_t member) { return member == 0; });
   int specSize = 0, bufferSize = 0;
-  ASSERT_EQ(kelOk, keliMorphologyBorderGetSize_1u_C1R(c.size, c.mask, &specSize, &bufferSize));
+  ASSERT_EQ(keliMorphologyBorderGetSize_1u_C1R(c.size, c.mask, &specSize, &bufferSize), kelOk);
   const test::Buffer record(specSize), buffer(bufferSize);
   auto* const spec = record.as<KelMorphBitSpec>();
   const KelSize largest{4000, 4000};  // records serve smaller regions too
-  ASSERT_EQ(kelOk, keliMorphologyBorderInit_1u_C1R(largest, mask.data(), c.mask, spec, buffer.data()));
+  ASSERT_EQ(keliMorphologyBorderInit_1u_C1R(largest, mask.data(), c.mask, spec, buffer.data()), kelOk);
   const KelMorphSpecL wideSpec{nullptr, spec};
 
   for (const bool dilates : {true, false}) {
@@ -83,12 +83,14 @@ void check(const Case& c, int density, uint32_t seed) {
     });
     if (seed % 2) {
       const auto run = dilates ? keliDilateBorder_1u_C1R : keliErodeBorder_1u_C1R;
-      ASSERT_EQ(kelOk, run(first, source.step, offset, out.data(), out.step, out.offset, c.size, c.border, value, spec,
-                           buffer.data()));
+      ASSERT_EQ(run(first, source.step, offset, out.data(), out.step, out.offset, c.size, c.border, value, spec,
+                    buffer.data()),
+                kelOk);
     } else {
       const auto run = dilates ? keliDilate_1u_C1R_L : keliErode_1u_C1R_L;
-      ASSERT_EQ(kelOk, run(first, source.step, offset, out.data(), out.step, out.offset, {width, height}, c.border,
-                           &value, &wideSpec, buffer.data()));
+      ASSERT_EQ(run(first, source.step, offset, out.data(), out.step, out.offset, {width, height}, c.border, &value,
+                    &wideSpec, buffer.data()),
+                kelOk);
     }
     ASSERT_TRUE(out.same(expected)) << (dilates ? "dilation" : "erosion");
   }
@@ -129,7 +131,7 @@ TEST(Bits, MatchTheDefinitionInWideRows) {
   }
 }
 
-TEST(Bits, SizesStayWhatTheyWere) {
+TEST(Bits, SizesAreWhatCallersKeep) {
   const struct {
     KelSize region, mask;
     int spec, buffer;
@@ -140,24 +142,39 @@ TEST(Bits, SizesStayWhatTheyWere) {
                {{1920, 1080}, {1, 1200}, 3744, 18470416}};
   for (const auto& c : cases) {
     int spec = 0, buffer = 0;
-    EXPECT_EQ(kelOk, keliMorphologyBorderGetSize_1u_C1R(c.region, c.mask, &spec, &buffer));
-    EXPECT_EQ(c.spec, spec);
-    EXPECT_EQ(c.buffer, buffer);
+    EXPECT_EQ(keliMorphologyBorderGetSize_1u_C1R(c.region, c.mask, &spec, &buffer), kelOk);
+    EXPECT_EQ(spec, c.spec);
+    EXPECT_EQ(buffer, c.buffer);
   }
   int spec = 7, buffer = 7;
   for (const KelSize mask : {KelSize{1, 30000}, {40000, 40000}, {INT32_MAX, INT32_MAX}}) {
-    EXPECT_EQ(kelErrSizeTooLarge, keliMorphologyBorderGetSize_1u_C1R({1 << 20, 1}, mask, &spec, &buffer));
+    EXPECT_EQ(keliMorphologyBorderGetSize_1u_C1R({1 << 20, 1}, mask, &spec, &buffer), kelErrSizeTooLarge);
   }
-  EXPECT_EQ(kelErrSize, keliMorphologyBorderGetSize_1u_C1R({8, 8}, {3, 0}, &spec, &buffer));
-  EXPECT_EQ(kelErrNullPtr, keliMorphologyBorderGetSize_1u_C1R({8, 8}, {3, 0}, &spec, nullptr));
-  EXPECT_EQ(7, spec);
-  EXPECT_EQ(7, buffer);
+  EXPECT_EQ(keliMorphologyBorderGetSize_1u_C1R({8, 8}, {3, 0}, &spec, &buffer), kelErrSize);
+  EXPECT_EQ(keliMorphologyBorderGetSize_1u_C1R({8, 8}, {3, 0}, &spec, nullptr), kelErrNullPtr);
+  EXPECT_EQ(spec, 7);
+  EXPECT_EQ(buffer, 7);
 
   ByteCount size = 7;
-  EXPECT_EQ(kelErrSize, MorphBitBufferSize_L({8, 8}, {(int64_t(1) << 32) + 3, 3}, &size));
-  EXPECT_EQ(7, int(size));
-  EXPECT_EQ(kelOk, MorphBitBufferSize_L({64, 64}, {3, 3}, &size));
-  EXPECT_EQ(1648, int(size));
+  EXPECT_EQ(MorphBitBufferSize_L({8, 8}, {(int64_t(1) << 32) + 3, 3}, &size), kelErrSize);
+  EXPECT_EQ(int(size), 7);
+  EXPECT_EQ(MorphBitBufferSize_L({64, 64}, {3, 3}, &size), kelOk);
+  EXPECT_EQ(int(size), 1648);
+}
+
+TEST(Bits, SizesOfRowsOfAnyType) {
+  const struct {
+    int width, maskHeight, rows;
+    KelDataKind type;
+    int channels;
+    uint32_t size;
+  } cases[] = {{64, 3, 3, kelType8u, 1, 1120},
+               {10, 2, 4, kelType16u, 3, 948},
+               {10, 2, 4, kelType16s, 3, 948},
+               {7, 3, 1, kelType32f, 4, 736},
+               {10, 1, 1, kelType64f, 1, 164}};
+  for (const auto& c : cases)
+    EXPECT_EQ(MorphBitRowBufferSize(c.width, {5, c.maskHeight}, c.rows, c.type, c.channels), c.size);
 }
 
 TEST(Bits, RefuseWhatTheyCannotDo) {
@@ -165,9 +182,9 @@ TEST(Bits, RefuseWhatTheyCannotDo) {
   const uint8_t member = 1, value = 1;
   const test::Buffer record(192), buffer(400);
   auto* const spec = record.as<KelMorphBitSpec>();
-  EXPECT_EQ(kelErrNullPtr, keliMorphologyBorderInit_1u_C1R({20, 3}, &member, {1, 1}, spec, nullptr));
-  EXPECT_EQ(kelErrSize, keliMorphologyBorderInit_1u_C1R({20, 3}, &member, {1, 0}, spec, buffer.data()));
-  ASSERT_EQ(kelOk, keliMorphologyBorderInit_1u_C1R({20, 3}, &member, {1, 1}, spec, buffer.data()));
+  EXPECT_EQ(keliMorphologyBorderInit_1u_C1R({20, 3}, &member, {1, 1}, spec, nullptr), kelErrNullPtr);
+  EXPECT_EQ(keliMorphologyBorderInit_1u_C1R({20, 3}, &member, {1, 0}, spec, buffer.data()), kelErrSize);
+  ASSERT_EQ(keliMorphologyBorderInit_1u_C1R({20, 3}, &member, {1, 1}, spec, buffer.data()), kelOk);
   const KelMorphSpecL wideSpec{nullptr, spec};
 
   struct Arguments {
@@ -200,13 +217,15 @@ TEST(Bits, RefuseWhatTheyCannotDo) {
     uint8_t* const to = a.inPlace ? source.data() : out.data();
     const KelSize size{int(a.size.width), int(a.size.height)};
     for (const auto run : {keliDilateBorder_1u_C1R, keliErodeBorder_1u_C1R}) {
-      EXPECT_EQ(c.expected, run(source.data(), a.sourceStep, a.sourceOffset, to, a.step, a.offset, size, a.border,
-                                value, a.hasSpec ? spec : nullptr, buffer.data()))
+      EXPECT_EQ(run(source.data(), a.sourceStep, a.sourceOffset, to, a.step, a.offset, size, a.border, value,
+                    a.hasSpec ? spec : nullptr, buffer.data()),
+                c.expected)
           << "case " << &c - cases;
     }
     for (const auto run : {keliDilate_1u_C1R_L, keliErode_1u_C1R_L}) {
-      EXPECT_EQ(c.expected, run(source.data(), a.sourceStep, a.sourceOffset, to, a.step, a.offset, a.size, a.border,
-                                &value, a.hasSpec ? &wideSpec : nullptr, buffer.data()))
+      EXPECT_EQ(run(source.data(), a.sourceStep, a.sourceOffset, to, a.step, a.offset, a.size, a.border, &value,
+                    a.hasSpec ? &wideSpec : nullptr, buffer.data()),
+                c.expected)
           << "case " << &c - cases;
     }
   }
@@ -216,12 +235,12 @@ TEST(Bits, RefuseWhatTheyCannotDo) {
     return morph(source.data(), 3, 0, to, 3, 0, size, border, nullptr, &wideSpec, buffer.data());
   };
   for (const auto morph : {keliDilate_1u_C1R_L, keliErode_1u_C1R_L}) {
-    EXPECT_EQ(kelErrNullPtr, run(morph, out.data(), {20, 3}, kelBorderConst));
-    EXPECT_EQ(kelOk, run(morph, out.data(), {20, 3}, kelBorderDefault));
-    EXPECT_EQ(kelErrSizeTooLarge, run(morph, out.data(), {int64_t(1) << 31, 3}, kelBorderMirror));
+    EXPECT_EQ(run(morph, out.data(), {20, 3}, kelBorderConst), kelErrNullPtr);
+    EXPECT_EQ(run(morph, out.data(), {20, 3}, kelBorderDefault), kelOk);
+    EXPECT_EQ(run(morph, out.data(), {int64_t(1) << 31, 3}, kelBorderMirror), kelErrSizeTooLarge);
   }
-  EXPECT_EQ(kelErrInPlace, run(keliDilate_1u_C1R_L, source.data(), {20, 3}, kelBorderConst));
-  EXPECT_EQ(kelErrNullPtr, run(keliErode_1u_C1R_L, source.data(), {20, 3}, kelBorderConst));
+  EXPECT_EQ(run(keliDilate_1u_C1R_L, source.data(), {20, 3}, kelBorderConst), kelErrInPlace);
+  EXPECT_EQ(run(keliErode_1u_C1R_L, source.data(), {20, 3}, kelBorderConst), kelErrNullPtr);
 }
 
 }  // namespace

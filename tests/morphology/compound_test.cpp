@@ -88,11 +88,11 @@ template <class T, class Value> void check(const Exports<T, Value>& exports, con
   Image<T> expected(c.size.width, c.size.height, exports.channels), out(c.size.width, c.size.height, exports.channels);
 
   int specSize, bufferSize;
-  ASSERT_EQ(kelOk, exports.getSize(c.size, c.mask.size, &specSize, &bufferSize));
+  ASSERT_EQ(exports.getSize(c.size, c.mask.size, &specSize, &bufferSize), kelOk);
   const Buffer record(specSize), buffer(bufferSize, c.seed % 2 ? int(c.seed % 64) : -1);
   auto* const spec = record.as<KelMorphAdvSpec>();
-  ASSERT_EQ(kelOk, exports.init(c.size, c.mask.bytes.data(), c.mask.size, spec, buffer.data()));
-  for (const int mode : {5, c.mode}) ASSERT_EQ(kelOk, keliMorphSetMode(mode, spec));  // the last one counts
+  ASSERT_EQ(exports.init(c.size, c.mask.bytes.data(), c.mask.size, spec, buffer.data()), kelOk);
+  for (const int mode : {5, c.mode}) ASSERT_EQ(keliMorphSetMode(mode, spec), kelOk);  // the last one counts
   std::memcpy(out.at(), value, size_t(exports.channels) * sizeof(T));  // the border value may lie where the results go
   Value borderValue;
   if constexpr (std::is_pointer_v<Value>)
@@ -101,23 +101,25 @@ template <class T, class Value> void check(const Exports<T, Value>& exports, con
     borderValue = value[0];
   if (c.operation != Gradient || (c.border & 15) != kelBorderDefault) {  // which the smaller gradients refuse
     plain(c, false, image, place, value, expected);
-    ASSERT_EQ(kelOk, exports.run[c.operation](source, image.step, out.at(), out.step, c.size, c.border, borderValue,
-                                              spec, buffer.data()));
+    ASSERT_EQ(exports.run[c.operation](source, image.step, out.at(), out.step, c.size, c.border, borderValue, spec,
+                                       buffer.data()),
+              kelOk);
     ASSERT_TRUE(same(expected, out));
   }
 
   const KelSizeL large{c.size.width, c.size.height}, largeMask{c.mask.size.width, c.mask.size.height};
   int64_t largeSpecSize, largeBufferSize;
-  ASSERT_EQ(kelOk, keliMorphGetSpecSize_L(large, largeMask, exports.type, exports.channels, &largeSpecSize));
-  ASSERT_EQ(kelOk, keliMorphGetBufferSize_L(large, largeMask, exports.type, exports.channels, &largeBufferSize));
+  ASSERT_EQ(keliMorphGetSpecSize_L(large, largeMask, exports.type, exports.channels, &largeSpecSize), kelOk);
+  ASSERT_EQ(keliMorphGetBufferSize_L(large, largeMask, exports.type, exports.channels, &largeBufferSize), kelOk);
   const Buffer largeRecord(largeSpecSize), largeBuffer(largeBufferSize);
   auto* const largeSpec = largeRecord.as<KelMorphAdvSpecL>();
-  ASSERT_EQ(kelOk, keliMorphInit_L(large, c.mask.bytes.data(), largeMask, exports.type, exports.channels, largeSpec));
-  for (const int mode : {5, c.mode}) ASSERT_EQ(kelOk, keliMorphSetMode_L(mode, largeSpec));
+  ASSERT_EQ(keliMorphInit_L(large, c.mask.bytes.data(), largeMask, exports.type, exports.channels, largeSpec), kelOk);
+  for (const int mode : {5, c.mode}) ASSERT_EQ(keliMorphSetMode_L(mode, largeSpec), kelOk);
   plain(c, true, image, place, value, expected);
   std::memcpy(out.at(), value, size_t(exports.channels) * sizeof(T));
-  ASSERT_EQ(kelOk, exports.runLarge[c.operation](source, image.step, out.at(), out.step, large, c.border, out.at(),
-                                                 largeSpec, largeBuffer.data()));
+  ASSERT_EQ(exports.runLarge[c.operation](source, image.step, out.at(), out.step, large, c.border, out.at(), largeSpec,
+                                          largeBuffer.data()),
+            kelOk);
   ASSERT_TRUE(same(expected, out)) << "64-bit sizes";
 }
 
@@ -154,7 +156,7 @@ void checkPixels(const Case& c) {
 template <class Check> void sweep(Check check) {
   const Mask masks[] = {{1, 1, 'F'}, {3, 3, 'E'}, {3, 3, 'F'}, {1, 2, 'F'}, {4, 4, 'F'},
                         {5, 3, 'S'}, {2, 7, 'S'}, {7, 7, 'D'}, {20, 3, 'S'}};
-  const int widths[] = {1, 3, 4, 17, 50}, heights[] = {1, 3, 4, 20};
+  const int widths[] = {1, 3, 4, 17, 50, 150}, heights[] = {1, 3, 4, 20};
   const int kinds[] = {0, kelBorderReplicate, kelBorderMirror, kelBorderDefault, kelBorderConst},
             modes[] = {0, 1, 4, 5};
   uint32_t run = 0;
@@ -209,17 +211,19 @@ void checkBits(const Case& c) {
 
   if (c.border < 256 && (c.operation != Gradient || (c.border & 15) != kelBorderDefault)) {
     int sizes[4];
-    ASSERT_EQ(kelOk, keliMorphAdvGetSize_8u_C1R(c.size, c.mask.size, &sizes[0], &sizes[1]));
-    ASSERT_EQ(kelOk, keliMorphAdvGetSize_1u_C1R(c.size, c.mask.size, &sizes[2], &sizes[3]));
+    ASSERT_EQ(keliMorphAdvGetSize_8u_C1R(c.size, c.mask.size, &sizes[0], &sizes[1]), kelOk);
+    ASSERT_EQ(keliMorphAdvGetSize_1u_C1R(c.size, c.mask.size, &sizes[2], &sizes[3]), kelOk);
     const Buffer record(sizes[0]), buffer(sizes[1]), bitRecord(sizes[2]), bitBuffer(sizes[3]);
     auto *const spec = record.as<KelMorphAdvSpec>(), *const bitSpec = bitRecord.as<KelMorphAdvSpec>();
     const uint8_t* const members = c.mask.bytes.data();
-    ASSERT_EQ(kelOk, keliMorphAdvInit_8u_C1R(c.size, members, c.mask.size, spec, buffer.data()));
-    ASSERT_EQ(kelOk, keliMorphAdvInit_1u_C1R(c.size, members, c.mask.size, bitSpec, bitBuffer.data()));
-    ASSERT_EQ(kelOk, pixels.run[c.operation](bytes.at(place.x, place.y), bytes.step, out.at(), out.step, c.size,
-                                             c.border, value, spec, buffer.data()));
-    ASSERT_EQ(kelOk, runBits[c.operation](first, source.step, offset, found.data(), found.step, found.offset, c.size,
-                                          c.border, value, bitSpec, bitBuffer.data()));
+    ASSERT_EQ(keliMorphAdvInit_8u_C1R(c.size, members, c.mask.size, spec, buffer.data()), kelOk);
+    ASSERT_EQ(keliMorphAdvInit_1u_C1R(c.size, members, c.mask.size, bitSpec, bitBuffer.data()), kelOk);
+    ASSERT_EQ(pixels.run[c.operation](bytes.at(place.x, place.y), bytes.step, out.at(), out.step, c.size, c.border,
+                                      value, spec, buffer.data()),
+              kelOk);
+    ASSERT_EQ(runBits[c.operation](first, source.step, offset, found.data(), found.step, found.offset, c.size, c.border,
+                                   value, bitSpec, bitBuffer.data()),
+              kelOk);
     expected.fill([&](int x, int y) { return out.get(x, y) != 0; });
     ASSERT_TRUE(found.same(expected));
   }
@@ -227,17 +231,20 @@ void checkBits(const Case& c) {
   // One record is enough for both.
   const KelSizeL large{c.size.width, c.size.height}, mask{c.mask.size.width, c.mask.size.height};
   int64_t specSize, bufferSize, bitBufferSize;
-  ASSERT_EQ(kelOk, keliMorphGetSpecSize_L(large, mask, kelType1u, 1, &specSize));
-  ASSERT_EQ(kelOk, keliMorphGetBufferSize_L(large, mask, kelType8u, 1, &bufferSize));
-  ASSERT_EQ(kelOk, keliMorphGetBufferSize_L(large, mask, kelType1u, 1, &bitBufferSize));
+  ASSERT_EQ(keliMorphGetSpecSize_L(large, mask, kelType1u, 1, &specSize), kelOk);
+  ASSERT_EQ(keliMorphGetBufferSize_L(large, mask, kelType8u, 1, &bufferSize), kelOk);
+  ASSERT_EQ(keliMorphGetBufferSize_L(large, mask, kelType1u, 1, &bitBufferSize), kelOk);
   const Buffer record(specSize), buffer(bufferSize), bitBuffer(bitBufferSize);
   auto* const spec = record.as<KelMorphAdvSpecL>();
-  ASSERT_EQ(kelOk, keliMorphInit_L(large, c.mask.bytes.data(), mask, kelType1u, 1, spec));
-  ASSERT_EQ(kelOk, keliMorphSetMode_L(c.mode, spec));
-  ASSERT_EQ(kelOk, pixels.runLarge[c.operation](bytes.at(place.x, place.y), bytes.step, out.at(), out.step, large,
-                                                c.border, &value, spec, buffer.data()));
-  ASSERT_EQ(kelOk, runLargeBits[c.operation](first, source.step, offset, found.data(), found.step, found.offset, large,
-                                             c.border, &value, spec, bitBuffer.data()));
+  ASSERT_EQ(keliMorphInit_L(large, c.mask.bytes.data(), mask, kelType1u, 1, spec), kelOk);
+  ASSERT_EQ(keliMorphSetMode_L(c.mode, spec), kelOk);
+  ASSERT_EQ(pixels.runLarge[c.operation](bytes.at(place.x, place.y), bytes.step, out.at(), out.step, large, c.border,
+                                         &value, spec, buffer.data()),
+            kelOk);
+  *found.data() = *expected.data() = value;  // which may lie where the results go
+  ASSERT_EQ(runLargeBits[c.operation](first, source.step, offset, found.data(), found.step, found.offset, large,
+                                      c.border, found.data(), spec, bitBuffer.data()),
+            kelOk);
   expected.fill([&](int x, int y) { return out.get(x, y) != 0; });
   ASSERT_TRUE(found.same(expected)) << "64-bit sizes";
 }

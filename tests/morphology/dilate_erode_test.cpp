@@ -42,18 +42,23 @@ void check(const Exports<T, Value>& exports, const Mask& mask, KelSize size, Kel
   const T* const source = image.at(place.x, place.y);
   const T value[] = {T(3), T(40), T(5), T(60)};
   int specSize, bufferSize;
-  ASSERT_EQ(kelOk, exports.getSize(size, mask.size, &specSize, &bufferSize));
+  ASSERT_EQ(exports.getSize(size, mask.size, &specSize, &bufferSize), kelOk);
   const Buffer record(specSize), buffer(bufferSize, seed % 2 ? int(seed % 64) : -1);
   auto* const spec = record.as<KelMorphSpec>();
-  ASSERT_EQ(kelOk, exports.init(size, mask.bytes.data(), mask.size, spec, buffer.data()));
+  ASSERT_EQ(exports.init(size, mask.bytes.data(), mask.size, spec, buffer.data()), kelOk);
 
   const KelSizeL large{size.width, size.height}, largeMask{mask.size.width, mask.size.height};
+  // Whichever functions prepare it, a record serves both operations.
+  const bool isForDilation = seed / 8 % 2;
+  const auto getSpecSize = isForDilation ? keliDilateGetSpecSize_L : keliErodeGetSpecSize_L;
+  const auto getBufferSize = isForDilation ? keliDilateGetBufferSize_L : keliErodeGetBufferSize_L;
   int64_t largeSpecSize, largeBufferSize;
-  ASSERT_EQ(kelOk, keliErodeGetSpecSize_L(large, largeMask, &largeSpecSize));
-  ASSERT_EQ(kelOk, keliErodeGetBufferSize_L(large, largeMask, exports.type, exports.channels, &largeBufferSize));
+  ASSERT_EQ(getSpecSize(large, largeMask, &largeSpecSize), kelOk);
+  ASSERT_EQ(getBufferSize(large, largeMask, exports.type, exports.channels, &largeBufferSize), kelOk);
   const Buffer largeRecord(largeSpecSize), largeBuffer(largeBufferSize);
   auto* const largeSpec = largeRecord.as<KelMorphSpecL>();
-  ASSERT_EQ(kelOk, keliErodeInit_L(large, mask.bytes.data(), largeMask, largeSpec));
+  ASSERT_EQ((isForDilation ? keliDilateInit_L : keliErodeInit_L)(large, mask.bytes.data(), largeMask, largeSpec),
+            kelOk);
 
   for (const bool dilates : {true, false}) {
     Image<T> expected(size.width, size.height, exports.channels),
@@ -67,15 +72,16 @@ void check(const Exports<T, Value>& exports, const Mask& mask, KelSize size, Kel
       borderValue = out.at();
     else
       borderValue = value[0];
-    ASSERT_EQ(kelOk, (dilates ? exports.dilate : exports.erode)(source, image.step, out.at(), out.step, size, border,
-                                                                borderValue, spec, buffer.data()));
+    ASSERT_EQ((dilates ? exports.dilate : exports.erode)(source, image.step, out.at(), out.step, size, border,
+                                                         borderValue, spec, buffer.data()),
+              kelOk);
     ASSERT_TRUE(same(expected, out)) << (dilates ? "dilation" : "erosion");
 
     out.fill([](int, int, int) { return 77; });
     std::memcpy(out.at(), value, size_t(exports.channels) * sizeof(T));
     const auto morph = dilates ? exports.dilateLarge : exports.erodeLarge;
-    ASSERT_EQ(kelOk,
-              morph(source, image.step, out.at(), out.step, large, border, out.at(), largeSpec, largeBuffer.data()));
+    ASSERT_EQ(morph(source, image.step, out.at(), out.step, large, border, out.at(), largeSpec, largeBuffer.data()),
+              kelOk);
     ASSERT_TRUE(same(expected, out)) << (dilates ? "large dilation" : "large erosion");
   }
 }
@@ -85,10 +91,10 @@ void check(const Exports<T, Value>& exports, const Mask& mask, KelSize size, Kel
       keliErodeBorder_##FORM, keliDilate_##FORM##_L, keliErode_##FORM##_L
 
 TEST(DilateErode, MatchTheDefinition) {
-  const Mask masks[] = {{1, 1, 'F'},   {1, 1, 'E'},  {3, 3, 'E'},  {3, 3, 'F'},  {2, 2, 'F'},
-                        {5, 1, 'F'},   {1, 5, 'F'},  {3, 3, 'C'},  {4, 2, 'S'},  {7, 7, 'D'},
-                        {15, 15, 'F'}, {8, 16, 'F'}, {13, 9, 'F'}, {11, 4, 'S'}, {9, 9, 'S'},
-                        {21, 3, 'F'},  {3, 21, 'F'}, {70, 5, 'S'}, {4, 3, 'Z'},  {11, 3, 'Z'}};
+  const Mask masks[] = {{1, 1, 'F'},  {1, 1, 'E'},  {3, 3, 'E'}, {3, 3, 'F'},  {2, 2, 'F'},   {5, 1, 'F'},
+                        {1, 5, 'F'},  {3, 3, 'C'},  {4, 2, 'S'}, {7, 7, 'D'},  {15, 15, 'F'}, {8, 16, 'F'},
+                        {13, 9, 'F'}, {11, 4, 'S'}, {9, 9, 'S'}, {21, 3, 'F'}, {3, 21, 'F'},  {70, 5, 'S'},
+                        {4, 3, 'Z'},  {11, 3, 'Z'}, {9, 1, 'F'}, {30, 1, 'F'}};
   const int widths[] = {1, 2, 3, 5, 8, 16, 17, 40, 51}, heights[] = {1, 2, 3, 5, 8, 37};
   const int kinds[] = {0, kelBorderReplicate, kelBorderMirror, kelBorderDefault, kelBorderConst};
   uint32_t run = 0;
@@ -155,11 +161,12 @@ TEST(DilateErode, ReadTheSecondSideFlags) {
   uint8_t out[2];
   const Buffer record(1000), buffer(1000);
   auto* const spec = record.as<KelMorphSpec>();
-  ASSERT_EQ(kelOk, keliMorphologyBorderInit_8u_C1R({1, 2}, members, {1, 3}, spec, buffer.data()));
-  ASSERT_EQ(kelOk, keliDilateBorder_8u_C1R(column + 1, 1, out, 1, {1, 2}, kelBorderReplicate | kelBorderInMemTop << 4,
-                                           0, spec, buffer.data()));
-  EXPECT_EQ(9, out[0]);
-  EXPECT_EQ(1, out[1]);
+  ASSERT_EQ(keliMorphologyBorderInit_8u_C1R({1, 2}, members, {1, 3}, spec, buffer.data()), kelOk);
+  ASSERT_EQ(keliDilateBorder_8u_C1R(column + 1, 1, out, 1, {1, 2}, kelBorderReplicate | kelBorderInMemTop << 4, 0, spec,
+                                    buffer.data()),
+            kelOk);
+  EXPECT_EQ(out[0], 9);
+  EXPECT_EQ(out[1], 1);
 }
 
 TEST(DilateErode, TakeLargeMasks) {
@@ -169,6 +176,10 @@ TEST(DilateErode, TakeLargeMasks) {
   }
   // More rows than are taken to the cache.
   check<float, float>({1, kelType32f, EXPORTS(32f_C1R)}, {3, 301, 'F'}, {5, 290}, kelBorderReplicate, 3);
+  // Few members, further and further apart.
+  Mask few(301, 5, 'E');
+  for (int place = 0, distance = 253; distance < 258; place += distance++) few.bytes[size_t(place)] = 1;
+  check<uint8_t, uint8_t>({1, kelType8u, EXPORTS(8u_C1R)}, few, {310, 4}, kelBorderMirror, 4);
   // More columns than 16 bits can number.
   Mask mask(70001, 1, 'F');
   for (const int missing : {-1, 35000}) {
@@ -184,15 +195,17 @@ TEST(DilateErode, PiecesFitTogetherAroundNaNs) {
     const Mask mask(5, 5, shape);
     const Buffer record(2000), buffer(20000);
     auto* const spec = record.as<KelMorphSpec>();
-    ASSERT_EQ(kelOk, keliMorphologyBorderInit_32f_C1R({30, 16}, mask.bytes.data(), mask.size, spec, buffer.data()));
+    ASSERT_EQ(keliMorphologyBorderInit_32f_C1R({30, 16}, mask.bytes.data(), mask.size, spec, buffer.data()), kelOk);
     Image<float> image(30, 16), whole(30, 16), pieces(30, 16);
     image.fill([&](int, int y, int) { return y < 8 && random() % 9 == 0 ? NAN : float(random() % 1000); });
-    ASSERT_EQ(kelOk, keliDilateBorder_32f_C1R(image.at(), image.step, whole.at(), whole.step, {30, 16},
-                                              kelBorderReplicate, 0, spec, buffer.data()));
+    ASSERT_EQ(keliDilateBorder_32f_C1R(image.at(), image.step, whole.at(), whole.step, {30, 16}, kelBorderReplicate, 0,
+                                       spec, buffer.data()),
+              kelOk);
     for (const int y : {0, 8})
-      ASSERT_EQ(kelOk, keliDilateBorder_32f_C1R(image.at(0, y), image.step, pieces.at(0, y), pieces.step, {30, 8},
-                                                kelBorderReplicate | (y ? kelBorderInMemTop : kelBorderInMemBottom), 0,
-                                                spec, buffer.data()));
+      ASSERT_EQ(keliDilateBorder_32f_C1R(image.at(0, y), image.step, pieces.at(0, y), pieces.step, {30, 8},
+                                         kelBorderReplicate | (y ? kelBorderInMemTop : kelBorderInMemBottom), 0, spec,
+                                         buffer.data()),
+                kelOk);
     EXPECT_TRUE(test::same(whole, pieces)) << shape;
   }
 }
@@ -203,10 +216,11 @@ TEST(DilateErode, ComputeWithPixelsAlone) {
   image.randomize(1);
   const Buffer record(1000), buffer(10000);
   auto* const spec = record.as<KelMorphSpec>();
-  ASSERT_EQ(kelOk, keliMorphologyBorderInit_32f_C1R({58, 8}, mask.bytes.data(), mask.size, spec, buffer.data()));
+  ASSERT_EQ(keliMorphologyBorderInit_32f_C1R({58, 8}, mask.bytes.data(), mask.size, spec, buffer.data()), kelOk);
   const test::Traps traps;
-  EXPECT_EQ(kelOk, keliDilateBorder_32f_C1R(image.at(), image.step, out.at(), out.step, {58, 8}, kelBorderReplicate, 0,
-                                            spec, buffer.data()));
+  EXPECT_EQ(keliDilateBorder_32f_C1R(image.at(), image.step, out.at(), out.step, {58, 8}, kelBorderReplicate, 0, spec,
+                                     buffer.data()),
+            kelOk);
 }
 
 // What the 3 x 3 square finds beside a NaN is free, but it must be there.
@@ -214,13 +228,14 @@ TEST(DilateErode, FindNothingThatIsNotThere) {
   const Mask mask(3, 3, 'F');
   const Buffer record(1000), buffer(10000);
   auto* const spec = record.as<KelMorphSpec>();
-  ASSERT_EQ(kelOk, keliMorphologyBorderInit_32f_C1R({20, 4}, mask.bytes.data(), mask.size, spec, buffer.data()));
+  ASSERT_EQ(keliMorphologyBorderInit_32f_C1R({20, 4}, mask.bytes.data(), mask.size, spec, buffer.data()), kelOk);
   for (const int width : {1, 4, 13, 20}) {
     Image<float> image(width, 4), out(width, 4);
     image.fill([=](int x, int, int) { return x == 0 || x > width - 3 ? NAN : 5; });
     for (const auto run : {keliDilateBorder_32f_C1R, keliErodeBorder_32f_C1R}) {
-      ASSERT_EQ(kelOk, run(image.at(), image.step, out.at(), out.step, image.size(), kelBorderReplicate, 0, spec,
-                           buffer.data()));
+      ASSERT_EQ(
+          run(image.at(), image.step, out.at(), out.step, image.size(), kelBorderReplicate, 0, spec, buffer.data()),
+          kelOk);
       for (int x = 0; x < width; ++x) EXPECT_FALSE(std::isinf(out.get(x, 2))) << x << " of " << width;
     }
   }

@@ -56,22 +56,23 @@ template <class Type> void check(const Image<typename Type::Pixel>& image, const
                                         << mask.size.height << ", first value " << mask.values[0];
   SCOPED_TRACE(trace);
   int size = 0;
-  ASSERT_EQ(kelOk, Type::getSize(image.size(), mask.values.data(), mask.size, &size));
+  ASSERT_EQ(Type::getSize(image.size(), mask.values.data(), mask.size, &size), kelOk);
   const test::Buffer memory(size);  // at whatever address its end gives it
   auto* const spec = memory.as<KelMorphGraySpec>();
-  ASSERT_EQ(kelOk, Type::init(spec, image.size(), mask.values.data(), mask.size, mask.anchor));
+  ASSERT_EQ(Type::init(spec, image.size(), mask.values.data(), mask.size, mask.anchor), kelOk);
   for (const bool dilates : {true, false}) {
     Image<typename Type::Pixel> expected(image.width, image.height), out(image.width, image.height, 1, {4});
     expected.fill([&](int x, int y, int) { return plainMorph<Type>(dilates, image, mask, x, y); });
-    ASSERT_EQ(kelOk, (dilates ? Type::dilate : Type::erode)(image.at(), image.step, out.at(), out.step, image.size(),
-                                                            kelBorderReplicate, spec));
+    ASSERT_EQ((dilates ? Type::dilate : Type::erode)(image.at(), image.step, out.at(), out.step, image.size(),
+                                                     kelBorderReplicate, spec),
+              kelOk);
     ASSERT_TRUE(test::same(expected, out)) << (dilates ? "dilation" : "erosion");
   }
 }
 
 template <class Type> void sweep(double range) {
   uint32_t run = 0;
-  for (const KelSize size : {KelSize{1, 1}, {2, 2}, {3, 9}, {17, 4}, {70, 3}}) {
+  for (const KelSize size : {KelSize{1, 1}, {2, 2}, {3, 9}, {17, 4}, {70, 3}, {200, 2}}) {
     for (const KelSize maskSize : {KelSize{1, 1}, {3, 3}, {5, 2}, {1, 7}, {20, 1}}) {
       Image<typename Type::Pixel> image(size.width, size.height);
       image.randomize(++run, 0, 255);
@@ -116,12 +117,12 @@ TEST(Gray, BuildsARecordFromValuesInside) {
   auto* const spec = memory.as<KelMorphGraySpec>();
   const int values[9] = {1, 2, 3, 4, 5, 6, 7, 8, 9};
   std::memcpy(memory.data(), values, sizeof values);
-  ASSERT_EQ(kelOk, keliMorphGrayInit_8u_C1R(spec, {1, 1}, memory.as<int>(), {3, 3}, {1, 1}));
+  ASSERT_EQ(keliMorphGrayInit_8u_C1R(spec, {1, 1}, memory.as<int>(), {3, 3}, {1, 1}), kelOk);
   uint8_t pixel = 100, dilated = 0, eroded = 0;
-  ASSERT_EQ(kelOk, keliGrayDilateBorder_8u_C1R(&pixel, 1, &dilated, 1, {1, 1}, kelBorderReplicate, spec));
-  ASSERT_EQ(kelOk, keliGrayErodeBorder_8u_C1R(&pixel, 1, &eroded, 1, {1, 1}, kelBorderReplicate, spec));
-  EXPECT_EQ(109, dilated);
-  EXPECT_EQ(101, eroded);
+  ASSERT_EQ(keliGrayDilateBorder_8u_C1R(&pixel, 1, &dilated, 1, {1, 1}, kelBorderReplicate, spec), kelOk);
+  ASSERT_EQ(keliGrayErodeBorder_8u_C1R(&pixel, 1, &eroded, 1, {1, 1}, kelBorderReplicate, spec), kelOk);
+  EXPECT_EQ(dilated, 109);
+  EXPECT_EQ(eroded, 101);
 }
 
 // A record keeps the bits that it was given, whatever they mean to an operation.
@@ -129,51 +130,51 @@ TEST(Gray, TakesRecordsOfTheOtherType) {
   const test::Buffer memory(32 + 4);
   auto* const spec = memory.as<KelMorphGraySpec>();
   const auto three = std::bit_cast<int>(3.0f);
-  ASSERT_EQ(kelOk, keliMorphGrayInit_8u_C1R(spec, {1, 1}, &three, {1, 1}, {0, 0}));
+  ASSERT_EQ(keliMorphGrayInit_8u_C1R(spec, {1, 1}, &three, {1, 1}, {0, 0}), kelOk);
   float number = 4, sum = 0;
-  ASSERT_EQ(kelOk, keliGrayDilateBorder_32f_C1R(&number, 4, &sum, 4, {1, 1}, kelBorderReplicate, spec));
-  EXPECT_EQ(7, sum);
+  ASSERT_EQ(keliGrayDilateBorder_32f_C1R(&number, 4, &sum, 4, {1, 1}, kelBorderReplicate, spec), kelOk);
+  EXPECT_EQ(sum, 7);
 
   const auto five = std::bit_cast<float>(5);
-  ASSERT_EQ(kelOk, keliMorphGrayInit_32f_C1R(spec, {1, 1}, &five, {1, 1}, {0, 0}));
+  ASSERT_EQ(keliMorphGrayInit_32f_C1R(spec, {1, 1}, &five, {1, 1}, {0, 0}), kelOk);
   uint8_t pixel = 4, brighter = 0;
-  ASSERT_EQ(kelOk, keliGrayErodeBorder_8u_C1R(&pixel, 1, &brighter, 1, {1, 1}, kelBorderReplicate, spec));
-  EXPECT_EQ(9, brighter);
+  ASSERT_EQ(keliGrayErodeBorder_8u_C1R(&pixel, 1, &brighter, 1, {1, 1}, kelBorderReplicate, spec), kelOk);
+  EXPECT_EQ(brighter, 9);
 }
 
 TEST(Gray, RefusesWhatItCannotDo) {
   const float values[9] = {};
   int size = 7;
-  EXPECT_EQ(kelErrNullPtr, keliMorphGrayGetSize_32f_C1R({4, 4}, nullptr, {3, 3}, &size));
-  EXPECT_EQ(kelErrNullPtr, keliMorphGrayGetSize_32f_C1R({4, 4}, values, {3, 3}, nullptr));
-  EXPECT_EQ(kelErrSize, keliMorphGrayGetSize_32f_C1R({4, 0}, values, {3, 3}, &size));
-  EXPECT_EQ(kelErrSizeTooLarge, keliMorphGrayGetSize_32f_C1R({4, 4}, values, {32768, 32768}, &size));
-  EXPECT_EQ(7, size);
-  ASSERT_EQ(kelOk, keliMorphGrayGetSize_32f_C1R({4, 4}, values, {3, 3}, &size));
-  EXPECT_EQ(68, size);
+  EXPECT_EQ(keliMorphGrayGetSize_32f_C1R({4, 4}, nullptr, {3, 3}, &size), kelErrNullPtr);
+  EXPECT_EQ(keliMorphGrayGetSize_32f_C1R({4, 4}, values, {3, 3}, nullptr), kelErrNullPtr);
+  EXPECT_EQ(keliMorphGrayGetSize_32f_C1R({4, 0}, values, {3, 3}, &size), kelErrSize);
+  EXPECT_EQ(keliMorphGrayGetSize_32f_C1R({4, 4}, values, {32768, 32768}, &size), kelErrSizeTooLarge);
+  EXPECT_EQ(size, 7);
+  ASSERT_EQ(keliMorphGrayGetSize_32f_C1R({4, 4}, values, {3, 3}, &size), kelOk);
+  EXPECT_EQ(size, 68);
 
   const test::Buffer memory(size);
   auto* const spec = memory.as<KelMorphGraySpec>();
-  EXPECT_EQ(kelErrNullPtr, keliMorphGrayInit_32f_C1R(spec, {4, 4}, nullptr, {3, 3}, {1, 1}));
-  EXPECT_EQ(kelErrSize, keliMorphGrayInit_32f_C1R(spec, {4, 4}, values, {3, 0}, {1, 1}));
+  EXPECT_EQ(keliMorphGrayInit_32f_C1R(spec, {4, 4}, nullptr, {3, 3}, {1, 1}), kelErrNullPtr);
+  EXPECT_EQ(keliMorphGrayInit_32f_C1R(spec, {4, 4}, values, {3, 0}, {1, 1}), kelErrSize);
   for (const KelPoint anchor : {KelPoint{-1, 0}, {3, 0}, {0, -1}, {0, 3}}) {
-    EXPECT_EQ(kelErrAnchor, keliMorphGrayInit_32f_C1R(spec, {4, 4}, values, {3, 3}, anchor));
+    EXPECT_EQ(keliMorphGrayInit_32f_C1R(spec, {4, 4}, values, {3, 3}, anchor), kelErrAnchor);
   }
-  ASSERT_EQ(kelOk, keliMorphGrayInit_32f_C1R(spec, {4, 4}, values, {3, 3}, {1, 1}));
+  ASSERT_EQ(keliMorphGrayInit_32f_C1R(spec, {4, 4}, values, {3, 3}, {1, 1}), kelOk);
 
   const Image<float> image(5, 5), out(5, 5);
   const auto run = [&](int srcStep, int dstStep, KelSize region, int border, const KelMorphGraySpec* with) {
     return keliGrayDilateBorder_32f_C1R(image.at(), srcStep, out.at(), dstStep, region, border, with);
   };
-  EXPECT_EQ(kelErrNullPtr, run(20, 20, {0, 4}, 1, nullptr));
-  EXPECT_EQ(kelErrSize, run(20, 20, {0, 4}, 1, spec));
-  EXPECT_EQ(kelErrStep, run(20, 15, {4, 4}, 0, spec));
-  EXPECT_EQ(kelErrStep, run(20, 20, {1 << 30, 4}, 1, spec));
-  EXPECT_EQ(kelErrStepMultiple, run(18, 20, {4, 4}, 0, spec));
-  for (const int border : {0, 3, 6, 17, 240}) EXPECT_EQ(kelErrBadArg, run(20, 20, {5, 4}, border, spec));
-  EXPECT_EQ(kelErrInPlace, keliGrayErodeBorder_32f_C1R(out.at(), 20, out.at(), 20, {5, 4}, 1, spec));
-  EXPECT_EQ(kelErrSize, run(20, 20, {5, 4}, 1, spec));
-  EXPECT_EQ(kelErrSize, run(20, 20, {4, 5}, 1, spec));
+  EXPECT_EQ(run(20, 20, {0, 4}, 1, nullptr), kelErrNullPtr);
+  EXPECT_EQ(run(20, 20, {0, 4}, 1, spec), kelErrSize);
+  EXPECT_EQ(run(20, 15, {4, 4}, 0, spec), kelErrStep);
+  EXPECT_EQ(run(20, 20, {1 << 30, 4}, 1, spec), kelErrStep);
+  EXPECT_EQ(run(18, 20, {4, 4}, 0, spec), kelErrStepMultiple);
+  for (const int border : {0, 3, 6, 17, 240}) EXPECT_EQ(run(20, 20, {5, 4}, border, spec), kelErrBadArg);
+  EXPECT_EQ(keliGrayErodeBorder_32f_C1R(out.at(), 20, out.at(), 20, {5, 4}, 1, spec), kelErrInPlace);
+  EXPECT_EQ(run(20, 20, {5, 4}, 1, spec), kelErrSize);
+  EXPECT_EQ(run(20, 20, {4, 5}, 1, spec), kelErrSize);
 }
 
 }  // namespace

@@ -26,17 +26,17 @@ TEST(Sizes, AreWhatCallersKeep) {
                {keliMorphAdvGetSize_1u_C1R, {64, 64}, {3, 3}, 457, 9632}};
   for (const auto& c : cases) {
     int spec = 0, buffer = 0;
-    EXPECT_EQ(kelOk, c.getSize(c.image, c.mask, &spec, &buffer));
-    EXPECT_EQ(c.spec, spec);
-    EXPECT_EQ(c.buffer, buffer);
+    EXPECT_EQ(c.getSize(c.image, c.mask, &spec, &buffer), kelOk);
+    EXPECT_EQ(spec, c.spec);
+    EXPECT_EQ(buffer, c.buffer);
   }
   int64_t size = 0;
-  EXPECT_EQ(kelOk, keliMorphGetSpecSize_L({64, 64}, {3, 3}, kelType16s, 4, &size));
-  EXPECT_EQ(4027, size);
-  EXPECT_EQ(kelOk, keliMorphGetBufferSize_L({64, 64}, {3, 3}, kelType8u, 1, &size));
-  EXPECT_EQ(10016, size);
-  EXPECT_EQ(kelOk, keliMorphGetBufferSize_L({64, 64}, {3, 3}, kelType32f, 1, &size));
-  EXPECT_EQ(23360, size);
+  EXPECT_EQ(keliMorphGetSpecSize_L({64, 64}, {3, 3}, kelType16s, 4, &size), kelOk);
+  EXPECT_EQ(size, 4027);
+  EXPECT_EQ(keliMorphGetBufferSize_L({64, 64}, {3, 3}, kelType8u, 1, &size), kelOk);
+  EXPECT_EQ(size, 10016);
+  EXPECT_EQ(keliMorphGetBufferSize_L({64, 64}, {3, 3}, kelType32f, 1, &size), kelOk);
+  EXPECT_EQ(size, 23360);
 }
 
 // With a high mask, twice the work buffer of an image of bits would have no room.
@@ -44,15 +44,16 @@ TEST(Sizes, AreNoMoreThanNeededWhereTheUsualOnesDontFit) {
   const KelSize size{1920, 3}, maskSize{1, 900};
   const std::vector<uint8_t> members(900, 1);
   int specSize, bufferSize;
-  ASSERT_EQ(kelOk, keliMorphAdvGetSize_1u_C1R(size, maskSize, &specSize, &bufferSize));
+  ASSERT_EQ(keliMorphAdvGetSize_1u_C1R(size, maskSize, &specSize, &bufferSize), kelOk);
   const Buffer record(specSize), buffer(bufferSize);
   auto* const spec = record.as<KelMorphAdvSpec>();
-  ASSERT_EQ(kelOk, keliMorphAdvInit_1u_C1R(size, members.data(), maskSize, spec, buffer.data()));
+  ASSERT_EQ(keliMorphAdvInit_1u_C1R(size, members.data(), maskSize, spec, buffer.data()), kelOk);
   uint8_t image[3][240] = {}, column[3][240] = {};
   image[1][239] = column[0][239] = column[1][239] = column[2][239] = 128;
-  ASSERT_EQ(kelOk, keliMorphCloseBorder_1u_C1R(image[0], 240, 0, image[0], 240, 0, size, kelBorderReplicate, 0, spec,
-                                               buffer.data()));
-  EXPECT_EQ(0, std::memcmp(image, column, sizeof image));
+  ASSERT_EQ(
+      keliMorphCloseBorder_1u_C1R(image[0], 240, 0, image[0], 240, 0, size, kelBorderReplicate, 0, spec, buffer.data()),
+      kelOk);
+  EXPECT_EQ(std::memcmp(image, column, sizeof image), 0);
 }
 
 TEST(Sizes, OfBuffersForImagesWithTheirBorders) {
@@ -68,32 +69,32 @@ TEST(Sizes, OfBuffersForImagesWithTheirBorders) {
                {{10, 1}, {3, 3}, kelType1u, 1, kelErrDataType, 7}};
   for (const auto& c : cases) {
     uint32_t size = 7;
-    EXPECT_EQ(c.result, MorphBorderedBufferSize(c.image, c.mask, c.type, c.channels, &size));
-    EXPECT_EQ(c.size, size);
+    EXPECT_EQ(MorphBorderedBufferSize(c.image, c.mask, c.type, c.channels, &size), c.result);
+    EXPECT_EQ(size, c.size);
   }
 }
 
 TEST(Sizes, ThatDontFitAreRefused) {
   int spec = -1, buffer = -1;
-  EXPECT_EQ(kelErrSizeTooLarge, keliMorphologyBorderGetSize_32f_C4R({1 << 20, 1 << 20}, {999, 999}, &spec, &buffer));
-  EXPECT_EQ(kelErrSizeTooLarge,
-            keliMorphologyBorderGetSize_8u_C1R({INT32_MAX, INT32_MAX}, {INT32_MAX, 1}, &spec, &buffer));
-  EXPECT_EQ(kelErrSizeTooLarge, keliMorphAdvGetSize_8u_C1R({46400, 46400}, {3, 3}, &spec, &buffer));
-  EXPECT_EQ(kelErrSizeTooLarge, keliMorphAdvGetSize_1u_C1R({140000, 140000}, {3, 3}, &spec, &buffer));
-  EXPECT_EQ(-1, spec);
-  EXPECT_EQ(-1, buffer);
+  EXPECT_EQ(keliMorphologyBorderGetSize_32f_C4R({1 << 20, 1 << 20}, {999, 999}, &spec, &buffer), kelErrSizeTooLarge);
+  EXPECT_EQ(keliMorphologyBorderGetSize_8u_C1R({INT32_MAX, INT32_MAX}, {INT32_MAX, 1}, &spec, &buffer),
+            kelErrSizeTooLarge);
+  EXPECT_EQ(keliMorphAdvGetSize_8u_C1R({46400, 46400}, {3, 3}, &spec, &buffer), kelErrSizeTooLarge);
+  EXPECT_EQ(keliMorphAdvGetSize_1u_C1R({140000, 140000}, {3, 3}, &spec, &buffer), kelErrSizeTooLarge);
+  EXPECT_EQ(spec, -1);
+  EXPECT_EQ(buffer, -1);
 
   int64_t size = -1;
   const int64_t huge = int64_t(1) << 32;
-  EXPECT_EQ(kelErrSizeTooLarge, keliErodeGetBufferSize_L({huge, 0}, {3, 3}, kelType8u, 1, &size));
-  EXPECT_EQ(kelErrSize, keliErodeGetBufferSize_L({9, 9}, {huge, 1}, kelType8u, 1, &size));
-  EXPECT_EQ(kelErrSize, keliErodeGetSpecSize_L({9, 9}, {1, huge + 3}, &size));
-  EXPECT_EQ(kelErrSize, keliMorphGetBufferSize_L({9, 9}, {huge + 3, 1}, kelType8u, 1, &size));
-  EXPECT_EQ(kelErrSizeTooLarge, keliMorphGetSpecSize_L({INT32_MAX - 2, 9}, {3, 3}, kelType8u, 1, &size));
-  EXPECT_EQ(kelErrSizeTooLarge, keliErodeGetBufferSize_L({INT32_MAX, INT32_MAX}, {INT32_MAX, 3}, kelType32f, 4, &size));
-  EXPECT_EQ(kelErrSizeTooLarge, keliErodeGetBufferSize_L({9, 9}, {INT32_MAX, INT32_MAX}, kelType1u, 1, &size));
-  EXPECT_EQ(-1, size);
-  EXPECT_EQ(kelErrSizeTooLarge, keliMorphInit_L({huge, 1}, nullptr, {3, 3}, kelType8u, 1, nullptr));
+  EXPECT_EQ(keliErodeGetBufferSize_L({huge, 0}, {3, 3}, kelType8u, 1, &size), kelErrSizeTooLarge);
+  EXPECT_EQ(keliErodeGetBufferSize_L({9, 9}, {huge, 1}, kelType8u, 1, &size), kelErrSize);
+  EXPECT_EQ(keliErodeGetSpecSize_L({9, 9}, {1, huge + 3}, &size), kelErrSize);
+  EXPECT_EQ(keliMorphGetBufferSize_L({9, 9}, {huge + 3, 1}, kelType8u, 1, &size), kelErrSize);
+  EXPECT_EQ(keliMorphGetSpecSize_L({INT32_MAX - 2, 9}, {3, 3}, kelType8u, 1, &size), kelErrSizeTooLarge);
+  EXPECT_EQ(keliErodeGetBufferSize_L({INT32_MAX, INT32_MAX}, {INT32_MAX, 3}, kelType32f, 4, &size), kelErrSizeTooLarge);
+  EXPECT_EQ(keliErodeGetBufferSize_L({9, 9}, {INT32_MAX, INT32_MAX}, kelType1u, 1, &size), kelErrSizeTooLarge);
+  EXPECT_EQ(size, -1);
+  EXPECT_EQ(keliMorphInit_L({huge, 1}, nullptr, {3, 3}, kelType8u, 1, nullptr), kelErrSizeTooLarge);
 }
 
 // A buffer for a region also serves all smaller ones.
@@ -102,15 +103,16 @@ TEST(Sizes, AreEnoughForSmallerRegions) {
   for (const Mask& mask : masks) {
     for (const KelSize size : {KelSize{4, 64}, {64, 4}, {10, 10}}) {
       int specSize, bufferSize;
-      ASSERT_EQ(kelOk, keliMorphAdvGetSize_32f_C1R(size, mask.size, &specSize, &bufferSize));
+      ASSERT_EQ(keliMorphAdvGetSize_32f_C1R(size, mask.size, &specSize, &bufferSize), kelOk);
       const Buffer record(specSize), buffer(bufferSize);
       auto* const spec = record.as<KelMorphAdvSpec>();
-      ASSERT_EQ(kelOk, keliMorphAdvInit_32f_C1R(size, mask.bytes.data(), mask.size, spec, buffer.data()));
+      ASSERT_EQ(keliMorphAdvInit_32f_C1R(size, mask.bytes.data(), mask.size, spec, buffer.data()), kelOk);
       const Image<float> image(size.width, size.height), out(size.width, size.height);
       for (int width = 1; width <= size.width; ++width) {
         for (int height = 1; height <= size.height; ++height) {
-          ASSERT_EQ(kelOk, keliMorphOpenBorder_32f_C1R(image.at(), image.step, out.at(), out.step, {width, height},
-                                                       kelBorderReplicate, 0, spec, buffer.data()));
+          ASSERT_EQ(keliMorphOpenBorder_32f_C1R(image.at(), image.step, out.at(), out.step, {width, height},
+                                                kelBorderReplicate, 0, spec, buffer.data()),
+                    kelOk);
         }
       }
     }
@@ -134,11 +136,11 @@ template <class Run> void expectInOrder(std::initializer_list<Fault> faults, Run
   Call call{.destination = destination};
   int number = 0;
   for (const Fault& fault : faults) {
-    EXPECT_EQ(fault.reported, run(call)) << "fault " << number;
+    EXPECT_EQ(run(call), fault.reported) << "fault " << number;
     fault.mend(call);
     ++number;
   }
-  EXPECT_EQ(kelOk, run(call));
+  EXPECT_EQ(run(call), kelOk);
 }
 
 TEST(Refusals, ComeInOrder) {
@@ -147,9 +149,9 @@ TEST(Refusals, ComeInOrder) {
   auto* const spec = record.as<KelMorphSpec>();
   auto* const largeSpec = largeRecord.as<KelMorphSpecL>();
   auto* const largeMasks = largePair.as<KelMorphAdvSpecL>();
-  ASSERT_EQ(kelOk, keliMorphologyBorderInit_32f_C3R({2, 1}, members, {3, 1}, spec, buffer.data()));
-  ASSERT_EQ(kelOk, keliErodeInit_L({2, 1}, members, {3, 1}, largeSpec));
-  ASSERT_EQ(kelOk, keliMorphInit_L({2, 1}, members, {3, 1}, kelType32f, 3, largeMasks));
+  ASSERT_EQ(keliMorphologyBorderInit_32f_C3R({2, 1}, members, {3, 1}, spec, buffer.data()), kelOk);
+  ASSERT_EQ(keliErodeInit_L({2, 1}, members, {3, 1}, largeSpec), kelOk);
+  ASSERT_EQ(keliMorphInit_L({2, 1}, members, {3, 1}, kelType32f, 3, largeMasks), kelOk);
 
   const Fault noSource{kelErrNullPtr, [](Call& c) { c.source = destination; }};
   const Fault noValue{kelErrNullPtr, [](Call& c) { c.value = source, c.border = 2; }};
@@ -207,14 +209,17 @@ TEST(Refusals, ComeInOrder) {
 
   // Rows that are refused in the second step are refused before the first one writes.
   uint8_t bits = 0;
-  EXPECT_EQ(kelErrStep, keliMorphGradient_8u_C1R_L(&bits, INT32_MAX - 1, &bits + 1, INT32_MAX - 1, {INT32_MAX - 1, 1},
-                                                   kelBorderReplicate, nullptr, largeMasks, buffer.data()));
+  EXPECT_EQ(keliMorphGradient_8u_C1R_L(&bits, INT32_MAX - 1, &bits + 1, INT32_MAX - 1, {INT32_MAX - 1, 1},
+                                       kelBorderReplicate, nullptr, largeMasks, buffer.data()),
+            kelErrStep);
   // With sides in memory, the first step works on more than the region, and here on more than any step accepts.
-  EXPECT_EQ(kelErrSizeTooLarge, keliMorphOpen_1u_C1R_L(&bits, 1 << 28, 0, &bits, 1 << 28, 0, {INT32_MAX - 1, 1},
-                                                       kelBorderInMem, nullptr, largeMasks, buffer.data()));
+  EXPECT_EQ(keliMorphOpen_1u_C1R_L(&bits, 1 << 28, 0, &bits, 1 << 28, 0, {INT32_MAX - 1, 1}, kelBorderInMem, nullptr,
+                                   largeMasks, buffer.data()),
+            kelErrSizeTooLarge);
   // The rows have no room for what lies beside the region.
-  EXPECT_EQ(kelErrStep, keliMorphOpen_32f_C1R_L(source, 8, destination, 8, {2, 1}, kelBorderInMem, nullptr, largeMasks,
-                                                buffer.data()));
+  EXPECT_EQ(
+      keliMorphOpen_32f_C1R_L(source, 8, destination, 8, {2, 1}, kelBorderInMem, nullptr, largeMasks, buffer.data()),
+      kelErrStep);
 }
 
 TEST(Refusals, OfBordersAndModes) {
@@ -226,10 +231,10 @@ TEST(Refusals, OfBordersAndModes) {
   auto* const masks = pair.as<KelMorphAdvSpec>();
   auto* const largeSpec = largeRecord.as<KelMorphSpecL>();
   auto* const largeMasks = largePair.as<KelMorphAdvSpecL>();
-  ASSERT_EQ(kelOk, keliMorphologyBorderInit_8u_C1R({3, 1}, &member, {1, 1}, spec, buffer.data()));
-  ASSERT_EQ(kelOk, keliMorphAdvInit_8u_C1R({3, 1}, &member, {1, 1}, masks, buffer.data()));
-  ASSERT_EQ(kelOk, keliErodeInit_L({3, 1}, &member, {1, 1}, largeSpec));
-  ASSERT_EQ(kelOk, keliMorphInit_L({3, 1}, &member, {1, 1}, kelType8u, 1, largeMasks));
+  ASSERT_EQ(keliMorphologyBorderInit_8u_C1R({3, 1}, &member, {1, 1}, spec, buffer.data()), kelOk);
+  ASSERT_EQ(keliMorphAdvInit_8u_C1R({3, 1}, &member, {1, 1}, masks, buffer.data()), kelOk);
+  ASSERT_EQ(keliErodeInit_L({3, 1}, &member, {1, 1}, largeSpec), kelOk);
+  ASSERT_EQ(keliMorphInit_L({3, 1}, &member, {1, 1}, kelType8u, 1, largeMasks), kelOk);
   const struct {
     int border;
     bool dilate, dilateLarge, open, openLarge, gradient, gradientLarge;
@@ -240,7 +245,7 @@ TEST(Refusals, OfBordersAndModes) {
                {0xF00, 0, 1, 0, 0, 0, 0}, {0x1001, 0, 1, 0, 0, 0, 0}};
   for (const auto& c : cases) {
     const auto expect = [&](bool accepted, KelResult result) {
-      EXPECT_EQ(accepted ? kelOk : kelErrBorder, result) << "border " << c.border;
+      EXPECT_EQ(result, accepted ? kelOk : kelErrBorder) << "border " << c.border;
     };
     expect(c.dilate, keliDilateBorder_8u_C1R(pixels, 3, out, 3, {3, 1}, c.border, 0, spec, buffer.data()));
     expect(c.dilateLarge, keliDilate_8u_C1R_L(pixels, 3, out, 3, {3, 1}, c.border, 0, largeSpec, buffer.data()));
@@ -251,45 +256,45 @@ TEST(Refusals, OfBordersAndModes) {
            keliMorphGradient_8u_C1R_L(pixels, 3, out, 3, {3, 1}, c.border, 0, largeMasks, buffer.data()));
   }
   // A mask that only copies does so in place.
-  EXPECT_EQ(kelOk, keliDilateBorder_8u_C1R(out, 3, out, 3, {3, 1}, kelBorderReplicate, 0, spec, buffer.data()));
+  EXPECT_EQ(keliDilateBorder_8u_C1R(out, 3, out, 3, {3, 1}, kelBorderReplicate, 0, spec, buffer.data()), kelOk);
   for (const int mode : {-1, 2, 3, 6}) {
-    EXPECT_EQ(kelErrMode, keliMorphSetMode(mode, masks));
-    EXPECT_EQ(kelErrMode, keliMorphSetMode_L(mode, largeMasks));
+    EXPECT_EQ(keliMorphSetMode(mode, masks), kelErrMode);
+    EXPECT_EQ(keliMorphSetMode_L(mode, largeMasks), kelErrMode);
   }
-  EXPECT_EQ(kelErrNullPtr, keliMorphSetMode(7, nullptr));
+  EXPECT_EQ(keliMorphSetMode(7, nullptr), kelErrNullPtr);
 
-  // What an opening or closing changes can't be told any more where it has written over the image.
+  // What an opening or closing changes can't be told where it writes over the image.
   for (const auto run : {keliMorphTophatBorder_8u_C1R, keliMorphBlackhatBorder_8u_C1R}) {
-    EXPECT_EQ(kelErrBorder, run(out, 3, out, 3, {3, 1}, 2, 0, masks, buffer.data()));
-    EXPECT_EQ(kelErrInPlace, run(out, 3, out, 3, {3, 1}, 1, 0, masks, buffer.data()));
+    EXPECT_EQ(run(out, 3, out, 3, {3, 1}, 2, 0, masks, buffer.data()), kelErrBorder);
+    EXPECT_EQ(run(out, 3, out, 3, {3, 1}, 1, 0, masks, buffer.data()), kelErrInPlace);
   }
   for (const auto run : {keliMorphTophat_8u_C1R_L, keliMorphBlackhat_8u_C1R_L})
-    EXPECT_EQ(kelErrInPlace, run(out, 3, out, 3, {3, 1}, 1, nullptr, largeMasks, buffer.data()));
+    EXPECT_EQ(run(out, 3, out, 3, {3, 1}, 1, nullptr, largeMasks, buffer.data()), kelErrInPlace);
   for (const auto run : {keliMorphTophatBorder_1u_C1R, keliMorphBlackhatBorder_1u_C1R})
-    EXPECT_EQ(kelErrInPlace, run(out, 3, 0, out, 3, 0, {3, 1}, 1, 0, masks, buffer.data()));
+    EXPECT_EQ(run(out, 3, 0, out, 3, 0, {3, 1}, 1, 0, masks, buffer.data()), kelErrInPlace);
   for (const auto run : {keliMorphTophat_1u_C1R_L, keliMorphBlackhat_1u_C1R_L})
-    EXPECT_EQ(kelErrInPlace, run(out, 3, 0, out, 3, 0, {3, 1}, 1, nullptr, largeMasks, buffer.data()));
+    EXPECT_EQ(run(out, 3, 0, out, 3, 0, {3, 1}, 1, nullptr, largeMasks, buffer.data()), kelErrInPlace);
 
   // Bits have offsets to refuse, and no mirror.
   for (const auto run : {keliMorphOpenBorder_1u_C1R, keliMorphCloseBorder_1u_C1R, keliMorphGradientBorder_1u_C1R}) {
-    EXPECT_EQ(kelErrSize, run(pixels, 3, -1, out, 3, 0, {3, 1}, 1, 0, masks, buffer.data()));
-    EXPECT_EQ(kelErrSize, run(pixels, 3, 0, out + 1, 2, -1, {3, 1}, 1, 0, masks, buffer.data()));
-    EXPECT_EQ(kelErrSize, run(pixels, 3, 0, out, 3, 0, {0, 1}, 1, 0, masks, buffer.data()));
-    EXPECT_EQ(kelErrBorder, run(pixels, 3, 0, out, 3, 0, {3, 1}, kelBorderMirror, 0, masks, buffer.data()));
+    EXPECT_EQ(run(pixels, 3, -1, out, 3, 0, {3, 1}, 1, 0, masks, buffer.data()), kelErrSize);
+    EXPECT_EQ(run(pixels, 3, 0, out + 1, 2, -1, {3, 1}, 1, 0, masks, buffer.data()), kelErrSize);
+    EXPECT_EQ(run(pixels, 3, 0, out, 3, 0, {0, 1}, 1, 0, masks, buffer.data()), kelErrSize);
+    EXPECT_EQ(run(pixels, 3, 0, out, 3, 0, {3, 1}, kelBorderMirror, 0, masks, buffer.data()), kelErrBorder);
   }
   for (const auto run : {keliMorphOpen_1u_C1R_L, keliMorphClose_1u_C1R_L, keliMorphGradient_1u_C1R_L}) {
-    EXPECT_EQ(kelErrSize, run(pixels, 3, -1, out, 3, 0, {3, 1}, 1, nullptr, largeMasks, buffer.data()));
-    EXPECT_EQ(kelErrSize, run(pixels, 3, 0, out + 1, 2, -1, {3, 1}, 1, nullptr, largeMasks, buffer.data()));
-    EXPECT_EQ(kelErrSize, run(pixels, 3, 0, out, 3, 0, {0, 1}, 1, nullptr, largeMasks, buffer.data()));
-    EXPECT_EQ(kelErrBorder, run(pixels, 3, 0, out, 3, 0, {3, 1}, kelBorderMirror, nullptr, largeMasks, buffer.data()));
+    EXPECT_EQ(run(pixels, 3, -1, out, 3, 0, {3, 1}, 1, nullptr, largeMasks, buffer.data()), kelErrSize);
+    EXPECT_EQ(run(pixels, 3, 0, out + 1, 2, -1, {3, 1}, 1, nullptr, largeMasks, buffer.data()), kelErrSize);
+    EXPECT_EQ(run(pixels, 3, 0, out, 3, 0, {0, 1}, 1, nullptr, largeMasks, buffer.data()), kelErrSize);
+    EXPECT_EQ(run(pixels, 3, 0, out, 3, 0, {3, 1}, kelBorderMirror, nullptr, largeMasks, buffer.data()), kelErrBorder);
   }
-  EXPECT_EQ(kelErrInPlace, keliMorphGradientBorder_1u_C1R(out, 3, 0, out, 3, 0, {3, 1}, 1, 0, masks, buffer.data()));
-  EXPECT_EQ(kelErrInPlace,
-            keliMorphGradient_1u_C1R_L(out, 3, 0, out, 3, 0, {3, 1}, 1, nullptr, largeMasks, buffer.data()));
+  EXPECT_EQ(keliMorphGradientBorder_1u_C1R(out, 3, 0, out, 3, 0, {3, 1}, 1, 0, masks, buffer.data()), kelErrInPlace);
+  EXPECT_EQ(keliMorphGradient_1u_C1R_L(out, 3, 0, out, 3, 0, {3, 1}, 1, nullptr, largeMasks, buffer.data()),
+            kelErrInPlace);
 
   // Rows of 2^32 bytes must not pass for short ones.
-  EXPECT_EQ(kelErrStep,
-            keliErodeBorder_32f_C4R(source, 16, destination, 16, {1 << 28, 1}, 1, nullptr, spec, buffer.data()));
+  EXPECT_EQ(keliErodeBorder_32f_C4R(source, 16, destination, 16, {1 << 28, 1}, 1, nullptr, spec, buffer.data()),
+            kelErrStep);
 }
 
 }  // namespace

@@ -188,10 +188,11 @@ template <class T> struct Result {
   std::vector<float> error;
 
   Result(const Pyramid<T>& first, const Pyramid<T>& second, const std::vector<KelPoint32f>& points, int window,
-         int maxLevel, int maxSteps, float threshold, KelSize region)
+         int maxLevel, int maxSteps, float threshold, KelSize region, bool inPlace = false)
       : to(points), status(points.size(), 99), error(points.size(), -1) {
     const State<T> state(window, region);
-    EXPECT_EQ(Functions<T>::track(&first.record, &second.record, points.data(), to.data(), status.data(), error.data(),
+    const KelPoint32f* const from = inPlace ? to.data() : points.data();
+    EXPECT_EQ(Functions<T>::track(&first.record, &second.record, from, to.data(), status.data(), error.data(),
                                   int(points.size()), window, maxLevel, maxSteps, threshold, state.state),
               kelOk);
   }
@@ -238,11 +239,13 @@ TEST(Tracker, FindsTheWayOfTheCamera) {
   for (const float rate : {2.0f, 1.5f}) {
     const Pyramid<uint8_t> first({97, 75}, 2, hills, rate), second({97, 75}, 2, movedHills, rate);
     for (const KelSize region : {KelSize{1, 1}, {97, 75}}) {
-      const Result<uint8_t> result(first, second, {{48, 37}, {30.5f, 40.2f}}, 21, 2, 20, 0.01f, region);
-      for (const KelPoint32f& p :
-           {KelPoint32f{result.to[0].x - 48, result.to[0].y - 37}, {result.to[1].x - 30.5f, result.to[1].y - 40.2f}}) {
-        EXPECT_NEAR(p.x, -kMovedX, 0.03) << "rate " << rate;
-        EXPECT_NEAR(p.y, -kMovedY, 0.03) << "rate " << rate;
+      for (const bool inPlace : {false, true}) {
+        const Result<uint8_t> result(first, second, {{48, 37}, {30.5f, 40.2f}}, 21, 2, 20, 0.01f, region, inPlace);
+        for (const KelPoint32f& p : {KelPoint32f{result.to[0].x - 48, result.to[0].y - 37},
+                                     {result.to[1].x - 30.5f, result.to[1].y - 40.2f}}) {
+          EXPECT_NEAR(p.x, -kMovedX, 0.03) << "rate " << rate << (inPlace ? ", in place" : "");
+          EXPECT_NEAR(p.y, -kMovedY, 0.03) << "rate " << rate << (inPlace ? ", in place" : "");
+        }
       }
     }
   }
