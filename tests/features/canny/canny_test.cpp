@@ -119,7 +119,8 @@ TEST(Canny, FollowsTheRuleToTheLastBit) {
 // No gradient is that long, so there are no edges.
 template <class T> void checkHighThresholds() {
   for (const KelGradientNorm norm : {0, +kelGradientNormL1, +kelGradientNormL2}) {
-    for (const float high : {46341.0f * 2, 3e9f, 3e38f, INFINITY, NAN}) {
+    const float longest = norm == kelGradientNormL2 ? 46341 : 65536;
+    for (const float high : {longest, 3e9f, 3e38f, INFINITY, NAN}) {
       for (const float low : {0.0f, high}) {
         Canny<T> canny{Image<T>(16, 16), Image<T>(16, 16), {low, high}, norm};
         canny.dx.randomize(1, -32768, 32767);
