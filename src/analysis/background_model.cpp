@@ -16,9 +16,9 @@ KelResult FGMMStateSize_8u_C3R(KelSize size, int maxGauss, int* pSize) {
   if (maxGauss < 1) return kelErrBadArg;
   const int64_t pixels = int64_t(size.width) * size.height;
   if (pixels > INT32_MAX / maxGauss) return kelErrSizeTooLarge;
-  const int64_t components = pixels * maxGauss, table = (int64_t(maxGauss) * 8 + 31) / 32 * 32;
-  const int64_t weightsAndRanks = (8 * components + 62) / 64 * 64, means = (16 * components + 31) / 32 * 32;
-  return reportSize((weightsAndRanks + pixels + 3 * table + 191) / 32 * 32 + means + 256, pSize);
+  const int64_t components = pixels * maxGauss, table = roundUp(int64_t(maxGauss) * 8, 32);
+  const int64_t weightsAndRanks = roundUp(8 * components, 64), means = roundUp(16 * components, 32);
+  return reportSize(roundUp(weightsAndRanks + pixels + 3 * table, 32) + means + 416, pSize);
 }
 
 KelResult initialise(KelSize size, int maxGauss, const KelFGMMModel* pModel, KelFGMMState* pState) {

@@ -12,7 +12,10 @@ namespace kel {
 // What images and masks of any size take does not always fit into 64 bits.
 using ByteCount = __int128;
 
-inline int64_t roundUp(int64_t n, int64_t multiple) { return (n + multiple - 1) / multiple * multiple; }
+// In 64 bits at least.
+template <class Integer> constexpr auto roundUp(Integer n, int64_t multiple) {
+  return (n + multiple - 1) / multiple * multiple;
+}
 
 // Answers a size query, but never with a size that has wrapped.
 template <class Size> KelResult reportSize(ByteCount bytes, Size* pSize) {

@@ -1,4 +1,6 @@
 // Floats to narrower integers: scaled by 2^-scaleFactor, rounded, saturated; a NaN becomes 0.
+//
+// Exported functions stand on ScaleFactorPow2_32f and Convert_32f16u_Sfs alone; the others share their arithmetic.
 #pragma once
 
 #include <cstdint>

@@ -1,8 +1,8 @@
-// What the machine's loader needs from the library.
+// The library's entry routine.
 #pragma once
 
 #include <cstdint>
 
-// Called by loaders that announce loading and unloading. There is nothing to prepare: returns 1. Nobody calls it in
-// here, so the linker has to be told to keep it.
+// Some systems' loaders announce loading and unloading to a function of this name. ELF's don't look for it, so it is
+// not exported, and the linker has to be told to keep it. There is nothing to prepare: returns 1.
 extern "C" [[gnu::used, gnu::retain]] int32_t DllMain(void* module, uint32_t reason, void* reserved);

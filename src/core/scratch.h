@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <cstring>
 
 namespace kel {
 
@@ -15,6 +16,13 @@ class Scratch {
     next_ += -reinterpret_cast<uintptr_t>(next_) & uintptr_t(alignment - 1);
     T* area = reinterpret_cast<T*>(next_);
     next_ += count * int64_t(sizeof(T));
+    return area;
+  }
+
+  // For rows beyond whose ends vectors compute: leftover bytes could stop a caller with floating-point traps on.
+  template <class T> T* takeZeros(int64_t count, int alignment = 16) {
+    T* const area = take<T>(count, alignment);
+    std::memset(area, 0, size_t(count) * sizeof(T));
     return area;
   }
 

@@ -187,9 +187,12 @@ inline Words maximum(Words a, Words b) { return (Words)_mm_max_epu16((__m128i)a,
 inline Shorts minimum(Shorts a, Shorts b) { return (Shorts)_mm_min_epi16((__m128i)a, (__m128i)b); }
 inline Shorts maximum(Shorts a, Shorts b) { return (Shorts)_mm_max_epi16((__m128i)a, (__m128i)b); }
 
-// Without the sign, that of a zero or a NaN too.
+// Without the sign, that of a zero or a NaN too. The lowest integer has no other and stays.
 inline Floats absolute(Floats v) { return (Floats)((Ints)v & 0x7FFFFFFF); }
-inline Words absolute(Shorts v) { return (Words)maximum(v, (Shorts) - (Words)v); }  // 32768 for -32768
+inline Ints absolute(Ints v) { return (Ints)_mm_abs_epi32((__m128i)v); }
+inline Shorts absolute(Shorts v) { return (Shorts)_mm_abs_epi16((__m128i)v); }
+inline float absolute(float x) { return absolute(Floats{x})[0]; }
+inline int32_t absolute(int32_t x) { return absolute(Ints{x})[0]; }
 
 // Bits of a where the mask is set (comparisons give such masks), of b elsewhere.
 template <class M, class V> V select(M mask, V a, V b) {

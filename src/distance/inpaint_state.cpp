@@ -67,7 +67,7 @@ KelResult measure(const Missing& missing, KelSize size, float radius, KelInpaint
   const int64_t bytes = roundUp(box.width, 64), floats = roundUp(4 * int64_t(box.width), 64);
   const int64_t gradients = roundUp(4 * int64_t(box.width) * channels, 64);
   const int64_t row = 2 * bytes + floats + gradients + (method == kelInpaintFront ? floats : 0);
-  const int64_t header = (roundUp(square, 16) + roundUp(cross, 16) + 207) / 64 * 64;
+  const int64_t header = roundUp(roundUp(square, 16) + roundUp(cross, 16) + 144, 64);
   const int64_t area = int64_t(side) * side;
   const int64_t state = box.height * row + roundUp(8 * missing.count, 64) + roundUp(28 * area, 64) + header + 64;
   const int64_t buffer = int64_t(squareBuffer) + crossBuffer + area;

@@ -37,11 +37,10 @@ namespace {
 // The larger one of this and the above is reported. This one wraps for large masks, where the other one counts.
 int32_t smallWorkSize(int64_t roiWidth, KelSizeL mask) {
   const auto width = uint32_t(roiWidth), w = uint32_t(mask.width), h = uint32_t(mask.height);
-  const auto align = [](uint32_t n, uint32_t multiple) { return (n + multiple - 1) & -multiple; };
-  const uint32_t bordered = align((width + w - 1) * h, 32) + align(width, 32) * h + align(w, 32) + 32;
+  const uint32_t bordered = roundUp((width + w - 1) * h, 32) + roundUp(width, 32) * h + roundUp(w, 32) + 32;
   const uint32_t rows = MorphBitRowBufferSize(roiWidth, mask, mask.height, kelType8u, 1);
   const uint32_t larger = int32_t(bordered) > int32_t(rows) ? bordered : rows;
-  return int32_t(16 * h + 64 + align(24 * h, 16) + align(w * h, 16) + larger);
+  return int32_t(16 * h + 64 + roundUp(24 * h, 16) + roundUp(w * h, 16) + larger);
 }
 
 ByteCount reportedWorkSize(int64_t width, KelSizeL mask) {

@@ -12,23 +12,23 @@ ColumnPlan planColumns(const uint8_t* grid, int64_t step, int64_t width, int64_t
   };
 
   // Until the kind of a column is known, its place holds -1 less the number of its members.
-  int32_t* const kindOf = memory;
+  int32_t* const kindAt = memory;
   int64_t members = 0, steps = 0;
   for (int64_t i = 0; i < width; ++i) {
-    kindOf[i] = -1;
-    for (int64_t j = 0; j < height; ++j) kindOf[i] -= isMember(j, i);
-    members += -1 - kindOf[i];
-    steps += kindOf[i] != -1;
+    kindAt[i] = -1;
+    for (int64_t j = 0; j < height; ++j) kindAt[i] -= isMember(j, i);
+    members += -1 - kindAt[i];
+    steps += kindAt[i] != -1;
   }
 
   // Kinds and rows grow towards each other. They don't meet: a plan that would take so much saves no step.
-  auto* const kinds = reinterpret_cast<ColumnKind*>(kindOf + width);
+  auto* const kinds = reinterpret_cast<ColumnKind*>(kindAt + width);
   int32_t* const rows = memory + height * (width + 1);
   int32_t* row = rows;
   int32_t count = 0;
   for (int64_t size = 1; size <= height; ++size) {
     for (int64_t i = 0; i < width; ++i) {
-      if (kindOf[i] != -1 - size) continue;
+      if (kindAt[i] != -1 - size) continue;
       int32_t base = count - 1;
       while (base >= 0 && !hasAllOf(i, kinds[base].column)) --base;
       int32_t added = 0;
@@ -38,14 +38,14 @@ ColumnPlan planColumns(const uint8_t* grid, int64_t step, int64_t width, int64_t
         *--row = int32_t(j);
         ++added;
       }
-      kindOf[i] = base;
+      kindAt[i] = base;
       if (added == 0) continue;
       if (++steps >= members || count == height) return {};
-      kindOf[i] = count;
+      kindAt[i] = count;
       kinds[count++] = {int32_t(i), base, added};
     }
   }
-  return {kindOf, kinds, rows, count};
+  return {kindAt, kinds, rows, count};
 }
 
 }  // namespace kel::morphology

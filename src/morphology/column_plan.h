@@ -20,7 +20,7 @@ struct ColumnKind {
 };
 
 struct ColumnPlan {
-  const int32_t* kindOf;    // of each column; -1 if it is empty
+  const int32_t* kindAt;    // of each column; -1 if it is empty
   const ColumnKind* kinds;  // as many as there are rows, at most
   const int32_t* rows;      // the rows added by all kinds in their order, each in front of the one before
   int64_t count;            // of kinds; 0 if taking one member after the other is no slower

@@ -73,7 +73,7 @@ template <class T, int Channels, Op op> class ColumnsFirst {
       for (int64_t k = 0; k < plan.count; ++k) extendEnds(extrema(k));
       ExtremumOfRows<T, op> window(destination_[y], image_.size.width * Channels);
       for (int64_t i = 0; i < width; ++i) {
-        const int32_t kind = plan.kindOf[i];
+        const int32_t kind = plan.kindAt[i];
         if (kind >= 0) window.add(extrema(kind) + image_.start + i * Channels);
       }
       window.write();

@@ -60,13 +60,13 @@ static ByteCount recordSize(KelSizeL mask) { return (ByteCount(5) * (mask.width 
 // around the largest part of the image that looks beyond its edges. Callers keep such buffers, and the engines do with
 // them.
 static ByteCount borderedWorkSize(KelSizeL image, KelSizeL mask, int pixelSize) {
-  const auto rounded = [](ByteCount bytes) { return (bytes + 31) / 32 * 32; };
   const ByteCount width = image.width + mask.width - 1, height = image.height + mask.height - 1;  // with the border
   const ByteCount edgePixels =
       std::max((mask.height - 1 + mask.height / 2) * width, (mask.width - 1 + mask.width / 2) * height);
   const bool isWhole = mask.width >= image.width || mask.height >= image.height;
-  return rounded(ByteCount(image.width) * pixelSize) * mask.height + rounded(ByteCount(mask.width) * pixelSize) +
-         rounded((isWhole ? width * height : edgePixels) * pixelSize);
+  return roundUp(ByteCount(image.width) * pixelSize, 32) * mask.height +
+         roundUp(ByteCount(mask.width) * pixelSize, 32) +
+         roundUp((isWhole ? width * height : edgePixels) * pixelSize, 32);
 }
 
 MorphSizes MorphologyBorderGetSizeByType(KelSizeL roiSize, KelSizeL maskSize, KelDataKind type, int channels) {

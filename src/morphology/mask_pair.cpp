@@ -39,7 +39,7 @@ ByteCount pairSize(KelSizeL mask, ByteCount specSize) {
 
 // An image between the two steps, with rows of a multiple of 32 bytes, and the work buffers of both.
 ByteCount bufferSize(KelSizeL image, int pixelSize, ByteCount workSize) {
-  return (ByteCount(image.width) * pixelSize + 31) / 32 * 32 * image.height + 2 * workSize;
+  return roundUp(ByteCount(image.width) * pixelSize, 32) * image.height + 2 * workSize;
 }
 
 KelResult getSize(KelSize roiSize, KelSize maskSize, KelDataKind type, int channels, int* pSpecSize, int* pBufferSize) {

@@ -150,8 +150,9 @@ int32_t kelGetMaxCacheSizeB(int* sizeBytes) {
 // Only processors of that maker answer leaf 2 with a count of 1: no need to know them by name.
 int CpuIsDescriptorVendor() { return int32_t(Leaf(0).eax) >= 2 && (Leaf(2).eax & 255) == 1; }
 
-int32_t CacheDescriptorLookup(const CacheDescriptor* table) {
-  const Descriptors processor(Leaf(2));
+int32_t CacheDescriptorLookup(const CacheDescriptor* table) { return CacheDescriptorLookup(table, Leaf(2)); }
+int32_t CacheDescriptorLookup(const CacheDescriptor* table, const ProcessorAnswer& answer) {
+  const Descriptors processor(answer);
   for (; table->descriptor != 0; ++table) {
     if (processor.has(table->descriptor & 255)) return table->result;
   }

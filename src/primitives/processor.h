@@ -57,6 +57,7 @@ int64_t CacheSizeFromDescriptors();                           // the largest cac
 struct ProcessorAnswer {
   uint32_t eax, ebx, ecx, edx;
 };
+int32_t CacheDescriptorLookup(const CacheDescriptor* table, const ProcessorAnswer& answer);
 int64_t CacheSizeFromDescriptors(const ProcessorAnswer& answer);
 
 // Sets the floating-point state to its default and returns the one before.

@@ -1,4 +1,4 @@
-// Small things done to ranges: look-up, the smallest and the largest element, the first one with a value.
+// Small things done to ranges: look-up, sorting, the smallest and the largest element, the first one with a value.
 #pragma once
 
 #include <algorithm>
@@ -10,6 +10,15 @@ namespace kel {
 
 inline void LookupTableVectorKernel_8u(const uint8_t* src, uint8_t* dst, int32_t n, const uint8_t* table) {
   for (int32_t i = 0; i < n; ++i) dst[i] = table[src[i]];
+}
+
+// In place, the smallest first; what is no number comes last.
+inline KelResult SortKeys_64f(double* data, int32_t n) {
+  if (!data) return kelErrNullPtr;
+  if (n < 1) return kelErrSize;
+  auto* const first = anywhere(data);
+  std::sort(first, first + n, [](double a, double b) { return a < b || (a == a && b != b); });
+  return kelOk;
 }
 
 // n must be 1 at least. Each place of a block keeps its own extremum, so that vectors can do it; a range shorter

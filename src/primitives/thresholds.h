@@ -4,8 +4,6 @@
 // are the same or apart. Constants are passed by value for one integer, else by pointer, one for each channel.
 #pragma once
 
-#include <algorithm>
-#include <cmath>
 #include <cstring>
 
 #include "core/rows.h"

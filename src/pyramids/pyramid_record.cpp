@@ -10,7 +10,7 @@
 namespace kel::pyramids {
 namespace {
 
-// Callers allocate by these numbers, so they are fixed. The work buffer is not used any more.
+// Callers allocate by these numbers, so they are fixed, though nothing uses the work buffer.
 template <class Size, class Bytes>
 KelResult recordSize(Bytes* recordBytes, Bytes* workBytes, int maxLevel, Size size, float rate) {
   if (!recordBytes || !workBytes) return kelErrNullPtr;

@@ -35,6 +35,9 @@ template <class Src, class Dst> class FloatSampler {
   template <class V> V upper(const Row<V>& row) const { return topLeft_ * row.left + topRight_ * row.right; }
   template <class V> V lower(const Row<V>& row) const { return bottomLeft_ * row.left + bottomRight_ * row.right; }
 
+  // What turns a row's share in the samples above it into that in those below.
+  float upperByLower() const { return (1 - y_) / y_; }
+
   // Samples beyond the image: from its left or right edge, its upper or lower edge, and a corner. Part of the promised
   // bits: integers are rounded at the sides, but cut off above and below.
   Dst down(float upper, float lower) const { return rounded((1 - y_) * upper + y_ * lower); }
@@ -151,7 +154,36 @@ void sampleRow(const Sampler sampler, Src* top, Src* bottom, Dst* out, int64_t n
   sampler.write(out + n - lanes, last);
 }
 
-// The same for several rows, in strips that go down: so every pixel is read only once. Source and destination must not
+// Two rows of samples between three rows of pixels. The second takes its upper pixels' share from what the first made
+// of them, times `ratio`.
+template <class Sampler, class Src>
+void sampleTwoRows(const Sampler sampler, float ratio, Src* top, Src* middle, Src* bottom, Anywhere<float>* first,
+                   Anywhere<float>* second, int64_t n) {
+  const auto sample = [=](int64_t i, auto read) {
+    const auto shared = sampler.lower(read(middle + i)), last = sampler.lower(read(bottom + i));
+    sampler.write(first + i, sampler.upper(read(top + i)) + shared);
+    sampler.write(second + i, ratio * shared + last);
+  };
+  int64_t i = 0;
+  for (; i + 4 <= n; i += 4) sample(i, [](Src* p) { return Sampler::read(p); });
+  for (; i < n; ++i) sample(i, [](Src* p) { return Sampler::readOne(p); });
+}
+
+// Row after row, or by twos, which decides the last bit of floats.
+template <class Sampler, class Src, class Dst>
+[[gnu::flatten]] void sampleRows(const Sampler sampler, Rows<Src> src, Rows<Dst> dst, int64_t width, int64_t height,
+                                 bool byTwos) {
+  int64_t y = 0;
+  if constexpr (std::is_same_v<Dst, float>) {
+    if (byTwos) {
+      for (const float ratio = sampler.upperByLower(); y + 2 <= height; y += 2)
+        sampleTwoRows(sampler, ratio, src[y], src[y + 1], src[y + 2], dst[y], dst[y + 1], width);
+    }
+  }
+  for (; y < height; ++y) sampleRow(sampler, src[y], src[y + 1], dst[y], width);
+}
+
+// The same one by one, in strips that go down: so every pixel is read only once. Source and destination must not
 // overlap.
 template <class Sampler, class Src, class Dst>
 void sampleWindow(const Sampler sampler, Rows<Src> src, Rows<Dst> dst, int64_t width, int64_t height) {
@@ -165,6 +197,7 @@ void sampleWindow(const Sampler sampler, Rows<Src> src, Rows<Dst> dst, int64_t w
     for (int64_t x = 0; x < width; x += lanes) {
       const int64_t left = std::min(x, width - lanes);
       auto above = sampler.read(src[top] + left);
+#pragma GCC unroll 2  // spares copies between registers
       for (int64_t y = top; y < bottom; ++y) {
         const auto below = sampler.read(src[y + 1] + left);
         sampler.write(dst[y] + left, sampler.between(above, below));

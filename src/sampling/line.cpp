@@ -9,7 +9,7 @@
 namespace kel::sampling {
 namespace {
 
-template <class T, int Channels>
+template <int Channels, class T>
 KelResult sampleLine(Rows<const T> src, KelSize size, T* dst, KelPoint from, KelPoint to) {
   if (!src || !dst) return kelErrNullPtr;
   if (isEmpty(size)) return kelErrSize;
@@ -42,25 +42,25 @@ KelResult sampleLine(Rows<const T> src, KelSize size, T* dst, KelPoint from, Kel
 
 KelResult keliSampleLine_8u_C1R(const uint8_t* pSrc, int srcStep, KelSize roiSize, uint8_t* pDst, KelPoint pt1,
                                 KelPoint pt2) {
-  return kel::sampling::sampleLine<uint8_t, 1>({pSrc, srcStep}, roiSize, pDst, pt1, pt2);
+  return kel::sampling::sampleLine<1>(kel::Rows(pSrc, srcStep), roiSize, pDst, pt1, pt2);
 }
 KelResult keliSampleLine_8u_C3R(const uint8_t* pSrc, int srcStep, KelSize roiSize, uint8_t* pDst, KelPoint pt1,
                                 KelPoint pt2) {
-  return kel::sampling::sampleLine<uint8_t, 3>({pSrc, srcStep}, roiSize, pDst, pt1, pt2);
+  return kel::sampling::sampleLine<3>(kel::Rows(pSrc, srcStep), roiSize, pDst, pt1, pt2);
 }
 KelResult keliSampleLine_16u_C1R(const uint16_t* pSrc, int srcStep, KelSize roiSize, uint16_t* pDst, KelPoint pt1,
                                  KelPoint pt2) {
-  return kel::sampling::sampleLine<uint16_t, 1>({pSrc, srcStep}, roiSize, pDst, pt1, pt2);
+  return kel::sampling::sampleLine<1>(kel::Rows(pSrc, srcStep), roiSize, pDst, pt1, pt2);
 }
 KelResult keliSampleLine_16u_C3R(const uint16_t* pSrc, int srcStep, KelSize roiSize, uint16_t* pDst, KelPoint pt1,
                                  KelPoint pt2) {
-  return kel::sampling::sampleLine<uint16_t, 3>({pSrc, srcStep}, roiSize, pDst, pt1, pt2);
+  return kel::sampling::sampleLine<3>(kel::Rows(pSrc, srcStep), roiSize, pDst, pt1, pt2);
 }
 KelResult keliSampleLine_32f_C1R(const float* pSrc, int srcStep, KelSize roiSize, float* pDst, KelPoint pt1,
                                  KelPoint pt2) {
-  return kel::sampling::sampleLine<float, 1>({pSrc, srcStep}, roiSize, pDst, pt1, pt2);
+  return kel::sampling::sampleLine<1>(kel::Rows(pSrc, srcStep), roiSize, pDst, pt1, pt2);
 }
 KelResult keliSampleLine_32f_C3R(const float* pSrc, int srcStep, KelSize roiSize, float* pDst, KelPoint pt1,
                                  KelPoint pt2) {
-  return kel::sampling::sampleLine<float, 3>({pSrc, srcStep}, roiSize, pDst, pt1, pt2);
+  return kel::sampling::sampleLine<3>(kel::Rows(pSrc, srcStep), roiSize, pDst, pt1, pt2);
 }

@@ -109,7 +109,7 @@ void straighten(Rows<const T> src, Rows<T> dst, KelSize size, const RadialLens& 
   }
 }
 
-template <class T, int Channels>
+template <int Channels, class T>
 KelResult undistort(Rows<const T> src, Rows<T> dst, KelSize size, float fx, float fy, float cx, float cy, float k1,
                     float k2, const uint8_t* buffer) {
   if (const KelResult failed = checkImages(int64_t(size.width) * Channels, size.height, src, dst)) return failed;
@@ -135,33 +135,35 @@ KelResult undistort(Rows<const T> src, Rows<T> dst, KelSize size, float fx, floa
 KelResult keliUndistortGetSize(KelSize roiSize, int* pBufsize) {
   if (!pBufsize) return kelErrNullPtr;
   if (kel::isEmpty(roiSize)) return kelErrSize;
-  return kel::reportSize((int64_t(roiSize.width) + 3) / 4 * 4 * 24 + 32, pBufsize);
+  return kel::reportSize(kel::roundUp(roiSize.width, 4) * 24 + 32, pBufsize);
 }
 KelResult keliUndistortRadial_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
                                      float fx, float fy, float cx, float cy, float k1, float k2, uint8_t* pBuffer) {
-  return kel::sampling::undistort<uint8_t, 1>({pSrc, srcStep}, {pDst, dstStep}, roiSize, fx, fy, cx, cy, k1, k2,
-                                              pBuffer);
+  return kel::sampling::undistort<1>(kel::Rows(pSrc, srcStep), kel::Rows(pDst, dstStep), roiSize, fx, fy, cx, cy, k1,
+                                     k2, pBuffer);
 }
 KelResult keliUndistortRadial_8u_C3R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
                                      float fx, float fy, float cx, float cy, float k1, float k2, uint8_t* pBuffer) {
-  return kel::sampling::undistort<uint8_t, 3>({pSrc, srcStep}, {pDst, dstStep}, roiSize, fx, fy, cx, cy, k1, k2,
-                                              pBuffer);
+  return kel::sampling::undistort<3>(kel::Rows(pSrc, srcStep), kel::Rows(pDst, dstStep), roiSize, fx, fy, cx, cy, k1,
+                                     k2, pBuffer);
 }
 KelResult keliUndistortRadial_16u_C1R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep, KelSize roiSize,
                                       float fx, float fy, float cx, float cy, float k1, float k2, uint8_t* pBuffer) {
-  return kel::sampling::undistort<uint16_t, 1>({pSrc, srcStep}, {pDst, dstStep}, roiSize, fx, fy, cx, cy, k1, k2,
-                                               pBuffer);
+  return kel::sampling::undistort<1>(kel::Rows(pSrc, srcStep), kel::Rows(pDst, dstStep), roiSize, fx, fy, cx, cy, k1,
+                                     k2, pBuffer);
 }
 KelResult keliUndistortRadial_16u_C3R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep, KelSize roiSize,
                                       float fx, float fy, float cx, float cy, float k1, float k2, uint8_t* pBuffer) {
-  return kel::sampling::undistort<uint16_t, 3>({pSrc, srcStep}, {pDst, dstStep}, roiSize, fx, fy, cx, cy, k1, k2,
-                                               pBuffer);
+  return kel::sampling::undistort<3>(kel::Rows(pSrc, srcStep), kel::Rows(pDst, dstStep), roiSize, fx, fy, cx, cy, k1,
+                                     k2, pBuffer);
 }
 KelResult keliUndistortRadial_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                       float fx, float fy, float cx, float cy, float k1, float k2, uint8_t* pBuffer) {
-  return kel::sampling::undistort<float, 1>({pSrc, srcStep}, {pDst, dstStep}, roiSize, fx, fy, cx, cy, k1, k2, pBuffer);
+  return kel::sampling::undistort<1>(kel::Rows(pSrc, srcStep), kel::Rows(pDst, dstStep), roiSize, fx, fy, cx, cy, k1,
+                                     k2, pBuffer);
 }
 KelResult keliUndistortRadial_32f_C3R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                       float fx, float fy, float cx, float cy, float k1, float k2, uint8_t* pBuffer) {
-  return kel::sampling::undistort<float, 3>({pSrc, srcStep}, {pDst, dstStep}, roiSize, fx, fy, cx, cy, k1, k2, pBuffer);
+  return kel::sampling::undistort<3>(kel::Rows(pSrc, srcStep), kel::Rows(pDst, dstStep), roiSize, fx, fy, cx, cy, k1,
+                                     k2, pBuffer);
 }

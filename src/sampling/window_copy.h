@@ -67,4 +67,17 @@ void copyWindow(const Sampler& sampler, Rows<const Src> src, KelSize size, Rows<
   repeat(src[size.height - 1], y.end, window.height);
 }
 
+// --- What of a window lies in the image, without the rest ---
+//
+// Arguments and checks are those of keliCopySubpixIntersect. Nothing calls these: the tracker, whose windows they are
+// for, compares samples as it makes them.
+
+KelResult CopySubpixInside_32f_C1R(const float* src, int32_t srcStep, KelSize size, float* dst, int32_t dstStep,
+                                   KelSize window, KelPoint32f centre, KelPoint* first, KelPoint* last);
+KelResult CopySubpixInside_16u32f_C1R(const uint16_t* src, int32_t srcStep, KelSize size, float* dst, int32_t dstStep,
+                                      KelSize window, KelPoint32f centre, KelPoint* first, KelPoint* last);
+KelResult CopySubpixInside_8u16u_C1R_Sfs(const uint8_t* src, int32_t srcStep, KelSize size, uint16_t* dst,
+                                         int32_t dstStep, KelSize window, KelPoint32f centre, KelPoint* first,
+                                         KelPoint* last, int32_t scaleFactor);
+
 }  // namespace kel::sampling

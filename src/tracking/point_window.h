@@ -48,10 +48,10 @@ template <class T> class PointWindow {
 
   PointWindow(Scratch& memory, int32_t size)
       : size_(size),
-        width_(roundUp(size + 2 + lanes, lanes)),
-        pixels_(memory.take<Value>((size + 2) * width_)),
-        slopeX_(memory.take<Value>(size * width_)),
-        slopeY_(memory.take<Value>(size * width_)),
+        pitch_(roundUp(size + 2 + lanes, lanes)),
+        pixels_(memory.takeZeros<Value>((size + 2) * pitch_)),
+        slopeX_(memory.take<Value>(size * pitch_)),
+        slopeY_(memory.take<Value>(size * pitch_)),
         cells_(memory.take<Cell>(size * roundUp(size, lanes) / lanes)),
         narrow_(memory.take<T>((size + 1) * 2 * lanes), 2 * lanes * int64_t(sizeof(T))) {}
 
@@ -127,11 +127,11 @@ template <class T> class PointWindow {
     const Region region{left, top, left + width, top + height};
     if (region.isEmpty()) return region;
 
-    const Rows<Pixel> pixels(reinterpret_cast<Pixel*>(pixels_), width_ * int64_t(sizeof(Pixel)));
+    const Rows<Pixel> pixels(reinterpret_cast<Pixel*>(pixels_), pitch_ * int64_t(sizeof(Pixel)));
     sampling::copyWindow(Arithmetic::sampler(x.fraction, y.fraction), level.first, level.size, pixels, window, place);
-    const int64_t first = top * width_ + left;
+    const int64_t first = top * pitch_ + left;
     if (level.slopeX) {
-      const int64_t row = y.start + 1 + top, column = x.start + 1 + left, step = width_ * int64_t(sizeof(Value));
+      const int64_t row = y.start + 1 + top, column = x.start + 1 + left, step = pitch_ * int64_t(sizeof(Value));
       const sampling::FloatSampler<Value, Value> sampler(std::max(x.fraction, Arithmetic::leastBetweenSlopes),
                                                          std::max(y.fraction, Arithmetic::leastBetweenSlopes));
       sampling::sampleWindow(sampler, level.slopeX.from(row, column), Rows<Value>(slopeX_ + first, step), width,
@@ -139,7 +139,7 @@ template <class T> class PointWindow {
       sampling::sampleWindow(sampler, level.slopeY.from(row, column), Rows<Value>(slopeY_ + first, step), width,
                              height);
     } else {
-      for (int64_t i = 0; i < height; ++i) findSlopes(first + i * width_, width);
+      for (int64_t i = 0; i < height; ++i) findSlopes(first + i * pitch_, width);
     }
     return region;
   }
@@ -147,7 +147,7 @@ template <class T> class PointWindow {
   // Of n pixels next to each other, from the pixels around them. Whole vectors, whose ends nobody looks at.
   void findSlopes(int64_t first, int64_t n) {
     for (int64_t i = first; i < first + n; i += lanes) {
-      const auto pixels = [&](int x, int y) { return load<Vector>(pixels_ + i + y * width_ + x); };
+      const auto pixels = [&](int x, int y) { return load<Vector>(pixels_ + i + y * pitch_ + x); };
       const auto across = [&](int y) { return pixels(2, y) - pixels(0, y); };
       const auto down = [&](int x) { return pixels(x, 2) - pixels(x, 0); };
       store(slopeX_ + i, Arithmetic::mean(across(0), across(1), across(2)));
@@ -173,9 +173,9 @@ template <class T> class PointWindow {
       const auto read = [&](const Value* p) { return (Vector)(load<decltype(counted)>(p) & counted); };
       Sum xx, xy, yy;
       for (int64_t i = region.top; i < region.bottom; ++i, ++cell) {
-        const int64_t at = i * width_ + left;
+        const int64_t at = i * pitch_ + left;
         const Vector x = read(slopeX_ + at), y = read(slopeY_ + at);
-        *cell = {read(pixels_ + at + width_ + 1), x, y, Vector{}};
+        *cell = {read(pixels_ + at + pitch_ + 1), x, y, Vector{}};
         xx.addRounded(x, x);
         xy.addRounded(x, y);
         yy.addRounded(y, y);
@@ -236,7 +236,7 @@ template <class T> class PointWindow {
   }
 
   int32_t size_;
-  int64_t width_;  // of a row in memory: whole vectors, with room for one that begins anywhere
+  int64_t pitch_;  // of a row in memory: whole vectors, with room for one that begins anywhere
   Value *pixels_, *slopeX_, *slopeY_;
   Cell* cells_;
   Rows<T> narrow_;

@@ -7,6 +7,7 @@
 #include "core/scratch.h"
 #include "filters/derivatives/derivatives.h"
 #include "kelcv/tracking.h"
+#include "tracking/convert.h"
 #include "tracking/point_window.h"
 
 struct __attribute__((packed)) KelOptFlowPyrLKState {
@@ -123,7 +124,7 @@ template <class T> Level<T> Tracker<T>::withSlopes(Level<T> level) const {
   };
   if constexpr (std::is_same_v<T, uint16_t>) {
     const Rows<float> floats(memory.take<float>(area), step);
-    for (int64_t v = 0; v < size.height; ++v) std::copy_n(level.first[v], size.width, floats[v]);
+    Convert_16u32f_C1R(level.first.first(), int(level.first.step()), floats.first(), step, size);
     derive(Rows<const float>(floats));
   } else {
     derive(level.first);

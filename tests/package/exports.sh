@@ -19,7 +19,7 @@ complain() {
 comm -23 "$work/exported" "$work/names" >"$work/found" && complain 'exported, but not a name of the library:'
 comm -23 "$work/exported" "$work/declared" >"$work/found" && complain 'exported, but not declared in a header:'
 comm -13 "$work/exported" "$work/declared" >"$work/found" && complain 'declared, but not exported:'
-{ nm "$library" | grep -q ' [tT] DllMain$' || echo DllMain; } >"$work/found" && complain 'missing, though loaders look for it:'
+{ nm "$library" | grep -q ' [tT] DllMain$' || echo DllMain; } >"$work/found" && complain 'missing, the entry routine:'
 readelf -Wr "$library" | grep -o ' kel[A-Za-z0-9_]*' >"$work/found" && complain 'called through the dynamic linker:'
 readelf -d "$library" | grep 'NEEDED.*libstdc++' >"$work/found" && complain 'needs the C++ runtime:'
 [ -s "$work/exported" ] || { echo 'exports nothing' && fail=1; }

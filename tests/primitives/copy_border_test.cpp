@@ -64,16 +64,19 @@ template <class T, int Channels, class Size> void checkBorderCopies() {
   }
 }
 
+template <class T, class Size> void checkEveryChannelCount() {
+  checkBorderCopies<T, 1, Size>();
+  checkBorderCopies<T, 3, Size>();
+  checkBorderCopies<T, 4, Size>();
+}
+
 TEST(CopyBorder, EveryTypeKindAndWidth) {
-  checkBorderCopies<uint8_t, 1, KelSize>();
-  checkBorderCopies<uint8_t, 3, KelSize>();
-  checkBorderCopies<uint8_t, 4, KelSizeL>();
-  checkBorderCopies<uint16_t, 1, KelSizeL>();
-  checkBorderCopies<uint16_t, 3, KelSize>();
-  checkBorderCopies<uint16_t, 4, KelSize>();
-  checkBorderCopies<float, 1, KelSize>();
-  checkBorderCopies<float, 3, KelSizeL>();
-  checkBorderCopies<float, 4, KelSize>();
+  checkEveryChannelCount<uint8_t, KelSize>();
+  checkEveryChannelCount<uint8_t, KelSizeL>();
+  checkEveryChannelCount<uint16_t, KelSize>();
+  checkEveryChannelCount<uint16_t, KelSizeL>();
+  checkEveryChannelCount<float, KelSize>();
+  checkEveryChannelCount<float, KelSizeL>();
 }
 
 TEST(CopyBorder, ChecksInOrder) {

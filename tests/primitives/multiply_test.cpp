@@ -20,6 +20,7 @@ TEST(Multiply, Floats) {
 TEST(Multiply, RangesInPlace) {
   float x[] = {3, -7, NAN, 11};
   EXPECT_EQ(DivC_32f_I(3, x, 2), kelOk);
+  EXPECT_EQ(MulC_32f_I(1, x, 4), kelOk);
   EXPECT_EQ(x[0], 3 * (1 / 3.0f));
   EXPECT_EQ(x[1], -7 * (1 / 3.0f));
   EXPECT_EQ(DivC_32f_I(0, x, 3), kelErrDivByZero);

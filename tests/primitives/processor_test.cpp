@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
-#include <sstream>
+#include <string>
 
 #include "core/platform.h"
 
@@ -67,8 +67,10 @@ TEST(Processor, CacheSizes) {
       {{0x00FEFF01, 0x000000F0, 0, 0}, -1},
   };
   for (const auto& c : cases) EXPECT_EQ(CacheSizeFromDescriptors(c.answer), c.size) << std::hex << c.answer.eax;
-  const CacheDescriptor none[] = {{0, 5}};
-  EXPECT_EQ(CacheDescriptorLookup(none), -1);
+  const CacheDescriptor table[] = {{0x44, 1}, {0xB4, 2}, {0x4E, 3}, {0, 4}};
+  EXPECT_EQ(CacheDescriptorLookup(table, cases[0].answer), 2);
+  EXPECT_EQ(CacheDescriptorLookup(table, cases[1].answer), -1);
+  EXPECT_EQ(CacheDescriptorLookup(table + 3), -1);
   EXPECT_EQ(CpuHasCpuid(), 1);
   EXPECT_EQ(CacheSizeFromDescriptors() == -1 || CpuIsDescriptorVendor(), true);
 }

@@ -13,6 +13,16 @@ TEST(Ranges, LooksUpInPlace) {
   EXPECT_EQ(std::memcmp(values, expected, 7), 0);
 }
 
+TEST(Ranges, Sorts) {
+  double keys[1000];
+  for (int i = 0; i < 1000; ++i) keys[i] = i % 10 == 3 ? NAN : i * 7919 % 400 - 100;
+  ASSERT_EQ(SortKeys_64f(keys, 1000), kelOk);
+  EXPECT_TRUE(std::is_sorted(keys, keys + 900));
+  EXPECT_TRUE(std::all_of(keys + 900, keys + 1000, [](double x) { return std::isnan(x); }));
+  EXPECT_EQ(SortKeys_64f(nullptr, 0), kelErrNullPtr);
+  EXPECT_EQ(SortKeys_64f(keys, 0), kelErrSize);
+}
+
 template <class T> void checkExtrema() {
   for (int n = 1; n < 100; ++n) {
     for (const int place : {0, n / 2, n - 1}) {

@@ -1,11 +1,20 @@
 // What the tests of levels down and up share: the types of the functions for one kind of image.
 #pragma once
 
+#include <algorithm>
+#include <optional>
+
 #include "support/border.h"
+#include "support/traps.h"
 
 namespace kel::test {
 
 inline int mirrored(int i, int n) { return plainBorderIndex(i, n, kelBorderMirror, false, false); }
+
+// Does a kernel not sharpen? Others may go beyond what integers hold, which stops callers with traps on.
+inline bool isMild(const auto& kernel) {
+  return std::all_of(kernel.begin(), kernel.end(), [](auto tap) { return tap >= 0; });
+}
 
 template <class T, int Channels, class StateRecord, bool Wide = false> struct LayerFunctions {
   using Value = T;
@@ -18,7 +27,9 @@ template <class T, int Channels, class StateRecord, bool Wide = false> struct La
 
   KelResult (*function)(const T*, Step, Size, T*, Step, Size, State*);
 
-  KelResult run(const Image<T>& source, const Image<T>& target, State* state) const {
+  KelResult run(const Image<T>& source, const Image<T>& target, State* state, bool withTraps = false) const {
+    std::optional<Traps> traps;
+    if (withTraps) traps.emplace();
     return function(source.at(), source.step, {source.width, source.height}, target.at(), target.step,
                     {target.width, target.height}, state);
   }

@@ -3,7 +3,7 @@
 #include "kelcv.h"
 #include "support/image.h"
 
-namespace kel {
+namespace kel::sampling {
 namespace {
 
 using test::Image;
@@ -52,4 +52,4 @@ TEST(Line, ChecksItsArguments) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::sampling

@@ -1,7 +1,7 @@
 #include "kelcv.h"
 #include "support/image.h"
 
-namespace kel {
+namespace kel::sampling {
 namespace {
 
 using test::Image;
@@ -120,4 +120,4 @@ TEST(SubpixelCopy, ChecksItsArguments) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::sampling

@@ -5,7 +5,7 @@
 #include "kelcv.h"
 #include "support/image.h"
 
-namespace kel {
+namespace kel::sampling {
 namespace {
 
 using test::Image;
@@ -149,4 +149,4 @@ TEST(UndistortMap, ChecksItsArguments) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::sampling

@@ -1,9 +1,11 @@
+#include "sampling/window_copy.h"
+
 #include <cmath>
 
 #include "kelcv.h"
 #include "support/image.h"
 
-namespace kel {
+namespace kel::sampling {
 namespace {
 
 using test::Image;
@@ -36,11 +38,14 @@ template <class Dst, int ScaleFactor = 0> struct ByteTwin {
   Dst alone(int p) const { return scaled(p * 16384); }
 };
 
-template <class Twin, class Src, class Dst, class Cut>
-void check(Cut cut, KelSize size, KelSize window, KelPoint32f centre) {
+enum class Cut { whole, insideAlone };
+
+template <class Twin, class Src, class Dst, class Function>
+void check(Function cut, KelSize size, KelSize window, KelPoint32f centre, Cut what = Cut::whole) {
   Image<Src> src(size.width, size.height);
   src.randomize(uint32_t(size.width), 0, std::is_same_v<Src, uint16_t> ? 65535 : 255);
   Image<Dst> out(window.width, window.height, 1, {.gap = 4, .shift = 1}), expected(window.width, window.height);
+  out.fill([](int, int, int) { return 7; });
 
   const float left = centre.x - float(window.width - 1) / 2, top = centre.y - float(window.height - 1) / 2;
   const int startX = int(std::floor(left)), startY = int(std::floor(top));
@@ -52,6 +57,7 @@ void check(Cut cut, KelSize size, KelSize window, KelPoint32f centre) {
     const bool across = x >= 0 && x + 1 < size.width, down = y >= 0 && y + 1 < size.height;
     if (across) first.x = std::min(first.x, j), last.x = std::max(last.x, j), anyColumn = true;
     if (down) first.y = std::min(first.y, i), last.y = std::max(last.y, i), anyRow = true;
+    if (what == Cut::insideAlone && !(across && down)) return Dst(7);
     const int x0 = std::clamp(x, 0, size.width - 1), y0 = std::clamp(y, 0, size.height - 1);
     if (across && down) {
       return twin.inside(src.get(x, y), src.get(x + 1, y), src.get(x, y + 1), src.get(x + 1, y + 1));
@@ -63,7 +69,7 @@ void check(Cut cut, KelSize size, KelSize window, KelPoint32f centre) {
 
   KelPoint min, max;
   ASSERT_EQ(cut(src.at(), src.step, size, out.at(), out.step, window, centre, &min, &max), kelOk);
-  ASSERT_TRUE(test::same(expected, out));
+  ASSERT_TRUE(test::same(expected, out, std::is_same_v<Dst, float> && what == Cut::insideAlone ? 0.01 : 0));
   if (anyColumn) {
     ASSERT_EQ(min.x, first.x);
     ASSERT_EQ(max.x, last.x);
@@ -78,10 +84,10 @@ void check(Cut cut, KelSize size, KelSize window, KelPoint32f centre) {
   }
 }
 
-template <int ScaleFactor>
+template <auto& function, int ScaleFactor>
 KelResult cutScaled(const uint8_t* src, int srcStep, KelSize size, uint16_t* dst, int dstStep, KelSize window,
                     KelPoint32f centre, KelPoint* min, KelPoint* max) {
-  return keliCopySubpixIntersect_8u16u_C1R_Sfs(src, srcStep, size, dst, dstStep, window, centre, min, max, ScaleFactor);
+  return function(src, srcStep, size, dst, dstStep, window, centre, min, max, ScaleFactor);
 }
 
 void checkAll(KelSize size, KelSize window, KelPoint32f at) {
@@ -93,7 +99,12 @@ void checkAll(KelSize size, KelSize window, KelPoint32f at) {
   check<FloatTwin<float>, uint16_t, float>(keliCopySubpixIntersect_16u32f_C1R, size, window, at);
   check<FloatTwin<uint16_t>, uint16_t, uint16_t>(keliCopySubpixIntersect_16u_C1R, size, window, at);
   check<ByteTwin<uint8_t>, uint8_t, uint8_t>(keliCopySubpixIntersect_8u_C1R, size, window, at);
-  check<ByteTwin<uint16_t, -7>, uint8_t, uint16_t>(cutScaled<-7>, size, window, at);
+  check<ByteTwin<uint16_t, -7>, uint8_t, uint16_t>(cutScaled<keliCopySubpixIntersect_8u16u_C1R_Sfs, -7>, size, window,
+                                                   at);
+  check<FloatTwin<float>, float, float>(CopySubpixInside_32f_C1R, size, window, at, Cut::insideAlone);
+  check<FloatTwin<float>, uint16_t, float>(CopySubpixInside_16u32f_C1R, size, window, at, Cut::insideAlone);
+  check<ByteTwin<uint16_t, -7>, uint8_t, uint16_t>(cutScaled<CopySubpixInside_8u16u_C1R_Sfs, -7>, size, window, at,
+                                                   Cut::insideAlone);
 }
 
 TEST(WindowCopy, MatchesItsTwinEverywhere) {
@@ -110,6 +121,23 @@ TEST(WindowCopy, MatchesItsTwinEverywhere) {
     }
   }
   checkAll({9, 70}, {5, 66}, {4.3f, 34.6f});  // higher than the strips that are read at once
+}
+
+// To the bit: the same rows by twos, and never quite on one.
+TEST(WindowCopy, InsidesAreSampledAsShiftedImagesAre) {
+  const auto compare = [](auto cut, auto shift, auto src, KelSize window) {
+    src.randomize(1, 0, 60000);
+    for (int x = 0; x < src.width; ++x) src.set(x, 2, 0);  // the first row of the window: nothing hides the next one
+    Image<float> out(window.width, window.height), expected(window.width, window.height);
+    const KelPoint32f centre{3.25f + float(window.width - 1) / 2, 2 + float(window.height - 1) / 2};
+    KelPoint min, max;
+    ASSERT_EQ(cut(src.at(), src.step, src.size(), out.at(), out.step, window, centre, &min, &max), kelOk);
+    ASSERT_EQ(shift(src.at(3, 2), src.step, expected.at(), expected.step, window, 0.25f, 0), kelOk);
+    EXPECT_TRUE(test::same(expected, out)) << window.width << " x " << window.height;
+  };
+  for (const KelSize window : {KelSize{5, 4}, {64, 3}, {65, 4}})
+    compare(CopySubpixInside_32f_C1R, keliCopySubpix_32f_C1R, Image<float>(80, 8), window);
+  compare(CopySubpixInside_16u32f_C1R, keliCopySubpix_16u32f_C1R, Image<uint16_t>(80, 8), {65, 3});
 }
 
 // A tracked point can end up anywhere. Its window then shows an edge of the image.
@@ -154,4 +182,4 @@ TEST(WindowCopy, ChecksItsArguments) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::sampling

@@ -61,12 +61,16 @@ class GuardedBytes {
 };
 
 // A work buffer or record of exactly the size that a query reported, `misalignment` bytes past a
-// multiple of 64 if one is given, else ending at the unreadable page. Filled with ones: as floats
-// these are NaN, so that what was never written spoils the result.
+// multiple of 64 if one is given, else ending at the unreadable page. Filled with signalling NaNs, so that what was
+// never written spoils the result, and stops whoever computes with it while there are Traps.
 class Buffer {
  public:
   explicit Buffer(int64_t size, int misalignment = -1)
-      : bytes_(size_t(size), 0xFF, misalignment < 0 ? 0 : size_t(-size - misalignment) & 63) {}
+      : bytes_(size_t(size), 0xFF, misalignment < 0 ? 0 : size_t(-size - misalignment) & 63) {
+    // Wherever floats and doubles begin. Every second float is a quiet NaN, since it makes the double signal.
+    constexpr uint8_t pattern[] = {0xFF, 0xFF, 0xBF, 0x7F, 0xFF, 0xFF, 0xF7, 0x7F};
+    for (uint8_t* p = data(); p < data() + size; ++p) *p = pattern[reinterpret_cast<uintptr_t>(p) % 8];
+  }
   uint8_t* data() const { return bytes_.data(); }
   template <class T> T* as() const { return reinterpret_cast<T*>(bytes_.data()); }
 

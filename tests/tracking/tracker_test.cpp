@@ -4,8 +4,9 @@
 
 #include "kelcv.h"
 #include "support/image.h"
+#include "support/traps.h"
 
-namespace kel {
+namespace kel::tracking {
 namespace {
 
 using test::Image;
@@ -192,6 +193,7 @@ template <class T> struct Result {
       : to(points), status(points.size(), 99), error(points.size(), -1) {
     const State<T> state(window, region);
     const KelPoint32f* const from = inPlace ? to.data() : points.data();
+    const test::Traps traps;
     EXPECT_EQ(Functions<T>::track(&first.record, &second.record, from, to.data(), status.data(), error.data(),
                                   int(points.size()), window, maxLevel, maxSteps, threshold, state.state),
               kelOk);
@@ -406,4 +408,4 @@ TEST(Tracker, StatesHaveFixedSizes) {
 }
 
 }  // namespace
-}  // namespace kel
+}  // namespace kel::tracking

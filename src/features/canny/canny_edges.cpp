@@ -9,7 +9,7 @@ void addLengths(RowGradients<int16_t> gradients, int64_t width, int32_t limit, i
   int64_t x = 0;
   for (; x + 8 <= width; x += 8) {
     const auto a = load<Shorts>(dx + x), b = load<Shorts>(dy + x);
-    const Words across = absolute(a), down = absolute(b);
+    const Words across = (Words)absolute(a), down = (Words)absolute(b);
     const Words sum = minimum(across, ~down) + down;  // saturated
     const Ints first = lowInts(sum), second = highInts(sum);
     store(lengths + x, first & (first > limit));

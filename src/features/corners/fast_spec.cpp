@@ -10,13 +10,13 @@ namespace {
 
 constexpr uint32_t kIdentity = 0x4B617390;
 
-KelResult checkPixels(KelDataKind dataType, int channels) {
+KelResult checkPixelType(KelDataKind dataType, int channels) {
   if (dataType != kelType8u) return kelErrDataType;
   return channels != 1 ? kelErrChannels : kelOk;
 }
 
 KelResult check(const FastSpec& spec) {
-  if (const KelResult failed = checkPixels(spec.dataType, spec.channels)) return failed;
+  if (const KelResult failed = checkPixelType(spec.dataType, spec.channels)) return failed;
   if (const KelResult failed = checkFastOptions(spec.options, spec.bins)) return failed;
   return checkFastCircle(spec.radius, spec.arc);
 }
@@ -66,7 +66,7 @@ KelResult readFastSpec(const KelFastNSpec* record, FastSpec& spec) {
   const auto* const bytes = reinterpret_cast<const uint8_t*>(record);
   if (*bytes < 1 || *bytes > 8) return kelErrContextMismatch;
   std::memcpy(&spec, bytes + *bytes, sizeof spec);
-  return spec.identity == kIdentity ? checkPixels(spec.dataType, spec.channels) : kelErrContextMismatch;
+  return spec.identity == kIdentity ? checkPixelType(spec.dataType, spec.channels) : kelErrContextMismatch;
 }
 
 }  // namespace kel::features

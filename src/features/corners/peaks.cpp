@@ -10,16 +10,9 @@
 namespace kel::features {
 namespace {
 
-// The magnitude of -2^31 is -2^31, which no threshold is below.
-template <class V> V magnitude(V x) {
-  if constexpr (std::is_same_v<V, Ints>) return x < 0 ? (Ints)(0 - (UInts)x) : x;
-  if constexpr (std::is_same_v<V, int32_t>) return x < 0 ? int32_t(0 - uint32_t(x)) : x;
-  return x < 0 ? -x : x;
-}
-
 // Floats may differ by the smallest normal number and count as equal.
-auto isEqual(Floats a, Floats b) { return magnitude(a - b) <= std::numeric_limits<float>::min(); }
-auto isEqual(float a, float b) { return magnitude(a - b) <= std::numeric_limits<float>::min(); }
+auto isEqual(Floats a, Floats b) { return absolute(a - b) <= std::numeric_limits<float>::min(); }
+auto isEqual(float a, float b) { return absolute(a - b) <= std::numeric_limits<float>::min(); }
 template <class V> auto isEqual(V a, V b) { return a == b; }
 
 // Is this pixel, or are these of four, a peak? The rows are those above, here and below.
@@ -35,7 +28,7 @@ template <class V, class T> auto isPeak(Anywhere<const T>* const (&rows)[3], int
     most = largest(most, largest(largest(a, b), largest(c, d)));
     least = smallest(least, smallest(smallest(a, b), smallest(c, d)));
   }
-  const auto isHigh = magnitude(pixel) > threshold, isExtreme = isEqual(pixel, pixel > 0 ? most : least);
+  const auto isHigh = absolute(pixel) > threshold, isExtreme = isEqual(pixel, pixel > 0 ? most : least);
   return isHigh & isExtreme;
 }
 
@@ -58,7 +51,7 @@ KelResult findPeaks(Rows<const T> source, KelSize size, T threshold, KelPoint* p
     const int64_t end = int64_t(size.width) - margin;
     int64_t x = margin;
     for (; x + 4 <= end; x += 4) {
-      if (signBits(magnitude(load<V>(rows[1] + x)) > threshold) == 0) continue;
+      if (signBits(absolute(load<V>(rows[1] + x)) > threshold) == 0) continue;
       const auto found = isPeak<V>(rows, x, threshold, norm == kelNormInf);
       for (int bits = signBits(found) & 0x1111; bits; bits &= bits - 1) add(x + std::countr_zero(uint32_t(bits)) / 4);
     }
@@ -74,7 +67,7 @@ KelResult findPeaks(Rows<const T> source, KelSize size, T threshold, KelPoint* p
 KelResult reportPeaksBufferSize(int width, int* pBufferSize) {
   if (!pBufferSize) return kelErrNullPtr;
   if (width < 1) return kelErrSize;
-  return reportSize((32 * int64_t(width) + 160) / 128 * 128 + 32, pBufferSize);
+  return reportSize(roundUp(32 * int64_t(width) + 64, 128) + 32, pBufferSize);
 }
 
 }  // namespace

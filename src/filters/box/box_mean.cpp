@@ -298,9 +298,9 @@ KelResult FilterBoxBorderGetBufferSize(KelSize roiSize, KelSize maskSize, KelDat
   if (numChannels > 1)
     row = 16 * rowWidth;
   else if (is16Bit && window.width == 5 && window.height == 5)
-    row = (16 * width + 124) / 128 * 128 + 64;
+    row = roundUp(16 * width, 128) + 64;
   else if (is16Bit && window.width == 3 && window.height == 3)
-    row = (8 * width + 62) / 64 * 64 + 64;
+    row = roundUp(8 * width, 64) + 64;
   else if (is16Bit)
     row = 8 * rowWidth + 128;
 

@@ -19,7 +19,7 @@ float angle(float y, float x) {
 // The angles of four vectors. The order of the operations decides the last bits.
 Floats angles(Floats y, Floats x) {
   const Ints sign = spread(INT32_MIN);
-  const Floats ay = (Floats)((Ints)y & ~sign), ax = (Floats)((Ints)x & ~sign);
+  const Floats ay = absolute(y), ax = absolute(x);
 
   // The arctangent of the smaller over the larger; beyond 45 degrees, where that is the inverse of the
   // slope, it counts back from the vertical. A null vector counts as flat.

@@ -30,7 +30,7 @@ int64_t specSize(int64_t kernelSize) { return 2 * kernelSize + 130; }
 
 // Room for a row of floats for each tap, which a filter keeps at a time, and for one with its surroundings.
 ByteCount bufferSize(int64_t width, int64_t kernelSize, int numChannels) {
-  const ByteCount row = (ByteCount(width) * numChannels * 4 + 63) / 64 * 64;
+  const ByteCount row = roundUp(ByteCount(width) * numChannels * 4, 64);
   return (kernelSize + 1) * row + 12 * kernelSize + 64;
 }
 

@@ -16,18 +16,17 @@ template <class T, int Channels, class Size> ByteCount stateBytes(Size size, flo
   const ByteCount taps = kernelSize, half = taps / 2;
   const int64_t width = size.width, height = size.height;
   const ByteCount pixelSize = sizeof(T) * Channels;
-  const auto roundedUp = [](ByteCount n, int multiple) { return (n + multiple - 1) / multiple * multiple; };
 
   if (isSmaller(kernelSize, size)) {
     const ByteCount values = Channels * std::max<ByteCount>(2 * taps, width),
                     rows = std::max<ByteCount>(2 * taps, height);
-    const ByteCount rowLength = roundedUp(values, 4);
-    const ByteCount smoothed = sizeof(T) == 1 ? 2 * roundedUp(values, 8) * rows : 4 * rowLength * rows;
+    const ByteCount rowLength = roundUp(values, 4);
+    const ByteCount smoothed = sizeof(T) == 1 ? 2 * roundUp(values, 8) * rows : 4 * rowLength * rows;
     return taps * (2 * pixelSize * (taps + half - 1) + 4 * rowLength + (isFloat ? 128 : 130)) + smoothed +
            4 * std::max(rowLength, rows) + (isFloat ? 112 * half + 4 * taps + 424 : 96 * half + 408) +
            int64_t(sizeof(Size)) * countLevels(widen(size), rate, INT32_MAX) + (isWide ? 16 : 0);
   }
-  const ByteCount rowLength = roundedUp(ByteCount(Channels) * width, isFloat ? 4 : 8);
+  const ByteCount rowLength = roundUp(ByteCount(Channels) * width, isFloat ? 4 : 8);
   return taps * (2 * pixelSize * (taps + half) + 4 * rowLength + 72) + (isFloat ? 4 : 2) * taps +
          4 * (Channels * std::max<ByteCount>(rowLength, height) + (rowLength + taps) * (height + taps)) + 272 +
          (isWide ? 8 : 0);
@@ -39,7 +38,7 @@ KelResult getSize(Size size, float rate, int kernelSize, Bytes* stateSize, Bytes
   if (isEmpty(size)) return kelErrSize;
   if (!isPyramidRate(rate) || !isKernelSize(kernelSize)) return kelErrBadArg;
   if (const KelResult failed = reportSize(stateBytes<T, Channels>(size, rate, kernelSize), stateSize)) return failed;
-  // Nothing uses the work buffer any more, but its size is as fixed as the other.
+  // Nothing uses the work buffer, but callers allocate it.
   if (isSmaller(kernelSize, size)) *workSize = Bytes(sizeof(Size)) * std::max(size.width, size.height);
   return kelOk;
 }

@@ -10,14 +10,14 @@
 namespace kel::pyramids {
 
 // A value and its neighbours at growing distances on both sides, for a vector of values or a single one.
-// lines[d] holds the neighbours at distance d, side by side or, if Step is 2, with others in between.
-template <class V, int Step, class Lines> struct FloatNeighbours {
+// lines[d] holds the neighbours at distance d, side by side or, if Spacing is 2, with others in between.
+template <class V, int Spacing, class Lines> struct FloatNeighbours {
   const Lines& lines;
   int64_t i;
 
   V at(int64_t d) const {
-    if constexpr (Step == 1 || std::is_same_v<V, float>) {
-      return load<V>(lines[d] + Step * i);
+    if constexpr (Spacing == 1 || std::is_same_v<V, float>) {
+      return load<V>(lines[d] + Spacing * i);
     } else {
       // Odd neighbours stand between even ones: the same loads serve both.
       const float* const pairs = lines[d] - (d & 1) + 2 * i;
@@ -36,14 +36,16 @@ struct RowOfFloats {
 };
 
 // out[i] = sum(neighbours of i). The last vector of every second value would read one too many.
-template <int Step, class Lines, class Sum> void sumFloats(Lines lines, int64_t from, int64_t to, float* out, Sum sum) {
+template <int Spacing, class Lines, class Sum>
+void sumFloats(Lines lines, int64_t from, int64_t to, float* out, Sum sum) {
   int64_t i = from;
-  for (; i + 3 + (Step - 1) < to; i += 4) store(out + i, sum(FloatNeighbours<Floats, Step, Lines>{lines, i}));
-  for (; i < to; ++i) store(out + i, sum(FloatNeighbours<float, Step, Lines>{lines, i}));
+#pragma GCC unroll 2  // shorter loops take longer where the compiler puts them in an unlucky place
+  for (; i + 3 + (Spacing - 1) < to; i += 4) store(out + i, sum(FloatNeighbours<Floats, Spacing, Lines>{lines, i}));
+  for (; i < to; ++i) store(out + i, sum(FloatNeighbours<float, Spacing, Lines>{lines, i}));
 }
 
 // Half is how far the kernel reaches, or 0 if that is more than 2 and stands in `half`. t are its taps.
-template <int Channels, int Half, int Step> struct FloatSmoothing {
+template <int Channels, int Half, int Spacing> struct FloatSmoothing {
   using Value = float;
   using Sum = float;
   static constexpr int channels = Channels;
@@ -66,7 +68,7 @@ template <int Channels, int Half, int Step> struct FloatSmoothing {
     }();
     // From one value of the full row to another; later sums replace earlier ones.
     const auto fill = [&](int64_t from, int64_t to, auto sum) {
-      sumFloats<Channels == 1 ? Step : 1>(near, kept.before(from), kept.before(to), out, sum);
+      sumFloats<Channels == 1 ? Spacing : 1>(near, kept.before(from), kept.before(to), out, sum);
     };
     if constexpr (Channels == 1)
       Half == 1 ? along3(fill, row, out) : Half == 2 ? along5(fill, row, out) : alongOne(fill);
@@ -101,7 +103,7 @@ template <int Channels, int Half, int Step> struct FloatSmoothing {
     fill(1, last, [=](auto x) { return t1 * x(1) + t0 * x(); });
     // Twice a pixel can be infinite where twice a tap is not.
     out[0] = last < 8 ? (t1 + t1) * x[1] + t0 * x[0] : t1 * (x[1] + x[1]) + t0 * x[0];
-    if (last % kept.step == 0) out[last / kept.step] = t1 * (x[last - 1] + x[last - 1]) + t0 * x[last];
+    if (last % kept.spacing == 0) out[last / kept.spacing] = t1 * (x[last - 1] + x[last - 1]) + t0 * x[last];
   }
 
   void along3(auto fill) const {
@@ -125,7 +127,7 @@ template <int Channels, int Half, int Step> struct FloatSmoothing {
     // At the ends four products are added, one of them with weight 0: where that pixel is infinite or not a
     // number, so is the sum.
     const auto set = [&](int64_t column, float a, float b, float c, float d) {
-      if (column % kept.step == 0) out[column / kept.step] = (a + c) + (b + d);
+      if (column % kept.spacing == 0) out[column / kept.spacing] = (a + c) + (b + d);
     };
     set(0, t0 * x[0], t1 * (2 * x[1]), t2 * (2 * x[2]), 0 * x[3]);
     set(1, 0 * x[0], t0 * x[1], t1 * (x[0] + x[2]), t2 * (x[1] + x[3]));

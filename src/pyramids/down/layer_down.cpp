@@ -5,6 +5,7 @@
 #include "pyramids/down/integer_smoothing.h"
 #include "pyramids/down/small_image_smoothing.h"
 #include "pyramids/layer_state.h"
+#include "pyramids/place.h"
 
 namespace kel::pyramids {
 namespace {
@@ -68,17 +69,11 @@ void halve(const Images<T>& images, const Sums& sums, int kernelSize, Scratch me
 
 // --- Any other size: bilinear ---
 
-// Where pixel i of the smaller image lies in the larger one, whose last pixel has no neighbour behind it.
-struct Position {
-  int64_t before;
-  float fraction;
+// The larger image's last pixel has no neighbour behind it.
+struct Position : FinerPlace {
   bool isLast;
-
-  Position(int64_t i, float rate, int64_t size) {
-    const float place = float(i) * rate;
-    before = std::min(int64_t(place), size - 1);
-    fraction = place - float(before);
-    isLast = before == size - 1;
+  Position(int64_t i, float rate, int64_t size) : FinerPlace(i, rate), isLast(before >= size - 1) {
+    before = std::min(before, size - 1);
   }
 };
 
@@ -94,25 +89,30 @@ template <bool Wide, class F> Ints between(Ints a, Ints b, F fraction) {
 // Makes a row as short as the result, in place: no pixel moves to the right.
 template <int Channels, bool Wide, class Value> void shortenRow(Value* row, int64_t from, int64_t to, float rate) {
   using V = Lanes<Value>;
+  const auto move = [=](int64_t x, int64_t before, bool isLast, float fraction) {
+    const Value* const pixel = row + before * Channels;
+    const V left = load<V>(pixel), value = isLast ? left : between<Wide>(left, load<V>(pixel + Channels), fraction);
+    std::memcpy(row + x * Channels, &value, Channels * sizeof(Value));
+  };
   int64_t x = 0;
-  if (Channels == 1 && from < INT32_MAX) {
-    for (; x + 4 < to; x += 4) {
-      const Floats place = toFloats(spread(int32_t(x)) + Ints{0, 1, 2, 3}) * rate;
-      const Ints before = truncateToInts(place);
-      if (before[3] + 1 >= from) break;
+  for (const int64_t end = std::min(to, firstFarPixel(rate)); x + 4 < end; x += 4) {
+    const Floats place = toFloats(spread(int32_t(x)) + Ints{0, 1, 2, 3}) * rate;
+    const Ints before = truncateToInts(place);
+    const Floats fraction = place - toFloats(before);
+    if (before[3] + 1 >= from) break;
+    if constexpr (Channels == 1) {
       const auto pair = [=](int i) { return load8Bytes<V>(row + before[i]); };
       const V lower = zipLow(pair(0), pair(1)), upper = zipLow(pair(2), pair(3));
       const V left = __builtin_shufflevector(lower, upper, 0, 1, 4, 5);
       const V right = __builtin_shufflevector(lower, upper, 2, 3, 6, 7);
-      store(row + x, between<Wide>(left, right, place - toFloats(before)));
+      store(row + x, between<Wide>(left, right, fraction));
+    } else {
+      for (int i = 0; i < 4; ++i) move(x + i, before[i], false, fraction[i]);
     }
   }
   for (; x < to; ++x) {
     const Position at(x, rate, from);
-    const Value* const pixel = row + at.before * Channels;
-    const V left = load<V>(pixel);
-    const V value = at.isLast ? left : between<Wide>(left, load<V>(pixel + Channels), at.fraction);
-    for (int c = 0; c < Channels; ++c) row[x * Channels + c] = value[c];
+    move(x, at.before, at.isLast, at.fraction);
   }
 }
 
@@ -123,7 +123,7 @@ void resample(const Images<T>& images, float rate, const Sums& sums, int kernelS
 
   // The last two rows that were smoothed and shortened: an even one and an odd one.
   const int64_t length = rows.spareValues(from.width, kernelSize);
-  Value* const kept[] = {memory.take<Value>(length), memory.take<Value>(length)};
+  Value* const kept[] = {memory.takeZeros<Value>(length), memory.takeZeros<Value>(length)};
   int64_t number[] = {-1, -1};
   const auto row = [&](int64_t y) {
     Value* const line = kept[y % 2];
@@ -136,26 +136,34 @@ void resample(const Images<T>& images, float rate, const Sums& sums, int kernelS
   };
   for (int64_t y = 0; y < to.height; ++y) {
     const Position at(y, rate, from.height);
+    T* const out = images.target.from(y, 0).first();
+    const int64_t count = to.width * Sums::channels;
     const Value* const upper = row(at.before);
-    const Value* const lower = at.isLast ? upper : row(at.before + 1);
-    fillRow(images.target.from(y, 0).first(), to.width * Sums::channels, [=, fraction = at.fraction](int64_t i) {
-      const auto above = load<Lanes<Value>>(upper + i);
-      return lower == upper ? above : between<Wide>(above, load<Lanes<Value>>(lower + i), fraction);
+    const auto above = [=](int64_t i) { return load<Lanes<Value>>(upper + i); };
+    if (at.isLast) {
+      fillRow(out, count, above);
+      continue;
+    }
+    // Exactly on a row the next one has no share, which only floats could tell, if they are infinite.
+    const bool isOnRow = at.fraction == 0 && !std::is_same_v<T, float>;
+    const Value* const lower = isOnRow ? upper : row(at.before + 1);
+    fillRow(out, count, [=, fraction = at.fraction](int64_t i) {
+      return between<Wide>(above(i), load<Lanes<Value>>(lower + i), fraction);
     });
   }
 }
 
 // --- Which arithmetic ---
 
-// Step is 2 if the result is half as large.
-template <int Step, bool Wide, int Channels, class T>
+// Spacing is 2 if the result is half as large.
+template <int Spacing, bool Wide, int Channels, class T>
 void reduce(const Images<T>& images, const LayerState& state, const Tap<T>* taps, Scratch memory) {
   using Value = std::conditional_t<std::is_same_v<T, float>, float, int32_t>;
   const int kernelSize = state.kernelSize, half = kernelSize / 2;
-  const KeptValues kept{images.sourceSize.width, Channels, Step};
+  const KeptValues kept{images.sourceSize.width, Channels, Spacing};
 
   const auto run = [&](const auto& sums) {
-    if constexpr (Step == 2)
+    if constexpr (Spacing == 2)
       halve<Value>(images, sums, kernelSize, memory);
     else
       resample<Wide, Value>(images, state.rate, sums, kernelSize, memory);
@@ -163,13 +171,13 @@ void reduce(const Images<T>& images, const LayerState& state, const Tap<T>* taps
   if (kernelSize >= images.sourceSize.width || kernelSize >= images.sourceSize.height)
     return run(SmallImageSmoothing<T, Channels>{taps, half, kept});
   if constexpr (std::is_same_v<T, float>) {
-    if (half == 1) return run(FloatSmoothing<Channels, 1, Step>{taps, half, kept});
-    if (half == 2) return run(FloatSmoothing<Channels, 2, Step>{taps, half, kept});
-    run(FloatSmoothing<Channels, 0, Step>{taps, half, kept});
+    if (half == 1) return run(FloatSmoothing<Channels, 1, Spacing>{taps, half, kept});
+    if (half == 2) return run(FloatSmoothing<Channels, 2, Spacing>{taps, half, kept});
+    run(FloatSmoothing<Channels, 0, Spacing>{taps, half, kept});
   } else {
     if (half == 1) return run(IntegerSmoothing<T, Channels, 1>{taps, half, kept});
     if (half == 2) {
-      if constexpr (sizeof(T) == 1 && Channels == 1 && Step == 2) {
+      if constexpr (sizeof(T) == 1 && Channels == 1 && Spacing == 2) {
         // Up to here twice the sum of a row fits into 16 bits.
         const bool isMild = std::abs(taps[0]) + 2 * (std::abs(taps[1]) + std::abs(taps[2])) <= 16384;
         if (isMild) return halve<uint8_t>(images, ByteHalving<int16_t>{taps, kept}, kernelSize, memory);

@@ -15,14 +15,14 @@
 
 namespace kel::pyramids {
 
-// The values of a row that are computed: those of all its pixels, or of every second one (step 2).
+// The values of a row that are computed: those of all its pixels, or of every second one (spacing 2).
 struct KeptValues {
   int64_t width;  // of the full row, in pixels
-  int channels, step;
+  int channels, spacing;
 
   // How many there are before this value of the full row.
   int64_t before(int64_t value) const {
-    if (step == 1) return value;
+    if (spacing == 1) return value;
     const int64_t pixel = value / channels;
     return pixel / 2 * channels + (pixel % 2 == 0 ? value % channels : channels);
   }
@@ -64,8 +64,8 @@ template <class Sums> class SmoothedRows {
         size_(size),
         taps_(kernelSize),
         next_(-half_),
-        ringStep_(roundUp(size.width * Sums::channels, 4)),
-        ring_(memory.take<Sum>(taps_ * ringStep_)),
+        ringPitch_(roundUp(size.width * Sums::channels, 4)),
+        ring_(memory.take<Sum>(taps_ * ringPitch_)),
         pixels_(memory.take<const Value*>(taps_) + half_),
         rows_(memory.take<const Sum*>(taps_) + half_) {}
 
@@ -87,27 +87,27 @@ template <class Sums> class SmoothedRows {
 
  private:
   static int64_t mirrored(int64_t i, int64_t n) { return borderIndex(i, n, kelBorderMirror, false, false); }
-  Sum* inRing(int64_t y) const { return ring_ + (y + half_) % taps_ * ringStep_; }
+  Sum* inRing(int64_t y) const { return ring_ + (y + half_) % taps_ * ringPitch_; }
 
   void layOut(const void* row, Pixel* out) {
     const auto* in = static_cast<const Pixel*>(row);
-    const int64_t width = size_.width, step = Sums::layout == RowLayout::everySecond ? sums_.kept.step : 1;
+    const int64_t width = size_.width, spacing = Sums::layout == RowLayout::everySecond ? sums_.kept.spacing : 1;
     Pixel* const pieces[] = {out + half_, out + half_ + (width + 1) / 2 + 2 * half_};
-    if (step == 1)
+    if (spacing == 1)
       CopyRowKernel_8u(in, pieces[0], width * int64_t(sizeof(Pixel)));
     else
       splitPixels(in, width, pieces[0], pieces[1]);
-    for (int64_t s = 0; s < step; ++s) {
-      Pixel* const piece = pieces[s];  // piece[i] is column i * step + s
-      const int64_t inside = (width - s + step - 1) / step;
+    for (int64_t s = 0; s < spacing; ++s) {
+      Pixel* const piece = pieces[s];  // piece[i] is column i * spacing + s
+      const int64_t inside = (width - s + spacing - 1) / spacing;
       for (int64_t i = 1; i <= half_; ++i) {
-        piece[-i] = in[mirrored(-i * step + s, width)];
-        piece[inside + i - 1] = in[mirrored((inside + i - 1) * step + s, width)];
+        piece[-i] = in[mirrored(-i * spacing + s, width)];
+        piece[inside + i - 1] = in[mirrored((inside + i - 1) * spacing + s, width)];
       }
     }
     for (int64_t d = -half_; d <= half_; ++d) {
-      const int64_t s = d & (step - 1);
-      pixels_[d] = reinterpret_cast<const Value*>(pieces[s] + (d - s) / step);
+      const int64_t s = d & (spacing - 1);
+      pixels_[d] = reinterpret_cast<const Value*>(pieces[s] + (d - s) / spacing);
     }
   }
 
@@ -141,7 +141,7 @@ template <class Sums> class SmoothedRows {
   const KelSizeL size_;
   const int64_t taps_, half_ = taps_ / 2;
   int64_t next_;  // the next row to go into the ring
-  const int64_t ringStep_;
+  const int64_t ringPitch_;
   Sum* const ring_;
   const Value** const pixels_;
   const Sum** const rows_;

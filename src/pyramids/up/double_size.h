@@ -99,10 +99,9 @@ void doubleSize(Rows<const T> source, KelSizeL from, Rows<T> target, KelSizeL to
   // its edge.
   const int64_t width = (to.width + 1) / 2, length = width * Channels;
   const int64_t rowSize = 2 * roundUp(length + (Channels == 1 ? 0 : 1), together);
-  Sum* const ring = memory.take<Sum>(ringRows * rowSize);
-  if constexpr (Channels == 3) std::fill_n(ring, ringRows * rowSize, Sum(0));  // vectors go beyond the ends of rows
+  Sum* const ring = memory.takeZeros<Sum>(ringRows * rowSize);
   Sum* const halves = memory.take<Sum>(Channels == 1 ? 0 : rowSize);
-  T* const pixels = memory.take<T>((before + after + 1) * Channels + length + together) + before * Channels;
+  T* const pixels = memory.takeZeros<T>((before + after + 1) * Channels + length + together) + before * Channels;
   const Sum** const rows = memory.take<const Sum*>(ringRows + 1);
 
   const auto inRing = [=](int64_t y) { return ring + (y + before) % ringRows * rowSize; };

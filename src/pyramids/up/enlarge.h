@@ -27,10 +27,11 @@ template <class T> struct FloatShares {
   static Floats rowMeans(Floats sums, Floats scales) { return sums * scales; }
 
   static Floats ofRow(Floats row, float weight, bool) { return row * weight; }
-  static void storeMeans(Floats sums, float scale, float* out) { store(out, sums * scale); }
-  static void storeMeans(Floats sums, float scale, uint16_t* out) {  // rounded toward zero
-    const Ints whole = truncateToInts(minimum(sums * scale, spread(65535.0f)));
-    store8Bytes(out, saturateToWords(whole, whole));
+  static auto means(Floats sums, float scale) {
+    if constexpr (std::is_same_v<T, float>)
+      return sums * scale;
+    else
+      return truncateToInts(minimum(sums * scale, spread(65535.0f)));  // rounded toward zero
   }
 };
 
@@ -49,11 +50,9 @@ struct ByteShares {
   static Ints ofRow(Ints row, float weight, bool isWhole) {
     return isWhole ? row * int32_t(weight) : truncateToInts(toFloats(row) * weight);
   }
-  static void storeMeans(Ints sums, float scale, uint8_t* out) { storeMeans(toFloats(sums), scale, out); }
-  static void storeMeans(Floats sums, float scale, uint8_t* out) {
-    const Floats means = sums * scale + 0x1p21f;
-    const Ints whole = truncateToInts(minimum(means, spread(0x1p30f))) >> 22;  // 256 at most
-    store4Bytes(out, saturateToBytes(saturateToShorts(whole, whole), Shorts()));
+  static Ints means(Ints sums, float scale) { return means(toFloats(sums), scale); }
+  static Ints means(Floats sums, float scale) {
+    return truncateToInts(minimum(sums * scale + 0x1p21f, spread(0x1p30f))) >> 22;  // 256 at most
   }
 };
 
@@ -78,9 +77,7 @@ struct OvershootingByteShares {
     if (isWhole) return {lowDoubles(row) * double(weight), highDoubles(row) * double(weight)};
     return truncatedSums(toFloats(row) * weight, 0);
   }
-  static void storeMeans(Sums sums, float scale, uint8_t* out) {
-    ByteShares::storeMeans(toFloats(sums.low, sums.high), scale, out);
-  }
+  static Ints means(Sums sums, float scale) { return ByteShares::means(toFloats(sums.low, sums.high), scale); }
 
  private:
   static Sums truncatedSums(Floats shares, double added) {
@@ -88,18 +85,35 @@ struct OvershootingByteShares {
   }
 };
 
+template <int Vectors> void storePixels(const Floats (&means)[Vectors], float* out) {
+  for (int j = 0; j < Vectors; ++j) store(out + 4 * j, means[j]);
+}
+inline void storePixels(const Ints (&means)[1], uint16_t* out) {
+  store8Bytes(out, saturateToWords(means[0], means[0]));
+}
+inline void storePixels(const Ints (&means)[4], uint16_t* out) {
+  store(out, saturateToWords(means[0], means[1]));
+  store(out + 8, saturateToWords(means[2], means[3]));
+}
+inline void storePixels(const Ints (&means)[1], uint8_t* out) {
+  store4Bytes(out, saturateToBytes(saturateToShorts(means[0], means[0]), Shorts()));
+}
+inline void storePixels(const Ints (&means)[4], uint8_t* out) {
+  store(out, saturateToBytes(saturateToShorts(means[0], means[1]), saturateToShorts(means[2], means[3])));
+}
+
 // --- The image ---
 
 template <class T, int Channels, bool Wide, class Shares> class Enlargement {
   using Sums = typename Shares::Sums;
   using RowMeans = typename Shares::RowMeans;
   using RowMean = std::remove_reference_t<decltype(RowMeans()[0])>;
-  using Place = Spread<Tap<T>, Wide>;
+  using Place = PixelSpread<Tap<T>, Wide>;
 
   static constexpr bool kMarksWhole = std::is_same_v<Shares, OvershootingByteShares>;
 
-  // New columns that are made together, in a vector. Elsewhere it holds the channels of one.
-  static constexpr int kTogether = Channels == 1 && !kMarksWhole ? 4 : 1;
+  // New columns that are made together, in a vector for each channel. Elsewhere it holds the channels of one.
+  static constexpr int kTogether = (Channels == 1 || sizeof(T) == 1) && !kMarksWhole ? 4 : 1;
 
  public:
   Enlargement(Rows<const T> source, KelSizeL from, Rows<T> target, KelSizeL to, float rate, int kernelSize,
@@ -111,16 +125,15 @@ template <class T, int Channels, bool Wide, class Shares> class Enlargement {
         rate_(rate),
         taps_(taps),
         kernelSize_(kernelSize),
-        ring_(memory.take<RowMean>(kernelSize * ringStep_)),
+        ring_(memory.takeZeros<RowMean>(kernelSize * ringPitch_)),
         columns_(memory.take<Columns>(roundUp(to.width, kTogether) / kTogether)),
         orders_(memory.take<Bytes>(kTogether == 1 ? 0 : roundUp(to.width, kTogether) / kTogether)),
         weights_(memory.take<float>(roundUp(to.width, kTogether) * kernelSize)),
-        pixels_(memory.take<T>((from.width + 2 * half_) * Channels + 16 / int(sizeof(T))) + half_ * Channels),
+        pixels_(memory.takeZeros<T>((from.width + 2 * half_) * Channels + 16 / int(sizeof(T))) + half_ * Channels),
         isWhole_(memory.take<bool>(kMarksWhole ? from.width + 2 * half_ : 0) + half_),
         rows_(memory.take<RowShare>(kernelSize)) {}
 
   void run() {
-    std::fill_n(ring_, kernelSize_ * ringStep_, RowMean(0));  // vectors read a little more than rows hold
     weighColumns();
     int64_t first = -half_, next = first;  // the first old row that reaches the new one; the next for the ring
     for (int64_t y = 0; y < to_.height; ++y) {
@@ -148,7 +161,7 @@ template <class T, int Channels, bool Wide, class Shares> class Enlargement {
     bool isWhole;
   };
 
-  RowMean* inRing(int64_t row) const { return ring_ + (row + half_) % kernelSize_ * ringStep_; }
+  RowMean* inRing(int64_t row) const { return ring_ + (row + half_) % kernelSize_ * ringPitch_; }
 
   // Hands on all old pixels or rows that reach new one i, and returns what to multiply their sum by. `first` is the
   // first of them, or of those that reached an earlier one.
@@ -189,9 +202,10 @@ template <class T, int Channels, bool Wide, class Shares> class Enlargement {
     }
   }
 
-  // Each column finds its first pixel, as 32 bits, so many places behind that of the first column.
+  // Each column finds the first channel of its first pixel, as 32 bits, so many places behind that of the first column.
   static void orderPixels(Bytes& order, int64_t lane, int64_t place) {
-    for (size_t i = 0; i < 4; ++i) order[lane * 4 + i] = i < sizeof(T) ? uint8_t(place * sizeof(T) + i) : 128;
+    for (size_t i = 0; i < 4; ++i)
+      order[lane * 4 + i] = i < sizeof(T) ? uint8_t(place * Channels * sizeof(T) + i) : 128;
   }
 
   void enlargeRow(int64_t y) {
@@ -203,26 +217,45 @@ template <class T, int Channels, bool Wide, class Shares> class Enlargement {
       const Columns& columns = columns_[i / kTogether];
       const T* const pixels = pixels_ + columns.first * Channels;
       const float* const weights = weights_ + i * kernelSize_;
-      Sums sums{};
       if constexpr (kTogether == 1) {
+        Sums sums{};
+#pragma GCC unroll 2  // shorter loops take longer where the compiler puts them in an unlucky place
         for (int k = 0; k < columns.count; ++k) {
           const bool isWhole = kMarksWhole && isWhole_[columns.first + k];
           sums = sums + Shares::ofPixels(pixelsAt(pixels + k * Channels), spread(weights[k]), isWhole);
         }
         store(out + i * Channels, Shares::rowMeans(sums, spread(columns.scales[0])));
       } else {
+        Sums sums[Channels] = {};
         const Bytes order = orders_[i / kTogether];
         for (int k = 0; k < columns.count; ++k) {
-          const Bytes ordered = shuffle(load<Bytes>(pixels + k), order);
+          const Bytes near = load<Bytes>(pixels + k * Channels);
           const Floats weight = load<Floats>(weights + kTogether * k);
-          if constexpr (std::is_same_v<T, float>)
-            sums = sums + (Floats)((Ints)((Floats)ordered * weight) & (weight == weight));
-          else
-            sums = sums + Shares::ofPixels(toFloats((Ints)ordered), weight, false);
+          for (int c = 0; c < Channels; ++c) {
+            const Bytes ordered = shuffle(near, order + uint8_t(c));  // 128 and more still give 0
+            if constexpr (std::is_same_v<T, float>)
+              sums[c] = sums[c] + (Floats)((Ints)((Floats)ordered * weight) & (weight == weight));
+            else
+              sums[c] = sums[c] + Shares::ofPixels(toFloats((Ints)ordered), weight, false);
+          }
         }
-        store(out + i, Shares::rowMeans(sums, load<Floats>(columns.scales)));
+        const auto means = [&, scales = load<Floats>(columns.scales)](int c) {
+          return Shares::rowMeans(sums[c], scales);
+        };
+        if constexpr (Channels == 1)
+          store(out + i, means(0));
+        else
+          storeTogether(means(0), means(1), means(2), out + i * Channels);
       }
     }
+  }
+
+  // Four pixels from their channels.
+  static void storeTogether(RowMeans a, RowMeans b, RowMeans c, RowMean* out) {
+    const RowMeans first = zipLow(a, b), last = zipHigh(a, b);
+    store(out, __builtin_shufflevector(first, c, 0, 1, 4, 2));
+    store(out + 4, __builtin_shufflevector(__builtin_shufflevector(first, c, 3, 5, 3, 5), last, 0, 1, 4, 5));
+    store(out + 8, __builtin_shufflevector(last, c, 6, 2, 3, 7));
   }
 
   static Floats pixelsAt(const T* p) {
@@ -253,7 +286,9 @@ template <class T, int Channels, bool Wide, class Shares> class Enlargement {
       for (int j = 0; j < Vectors; ++j)
         sums[j] = sums[j] + Shares::ofRow(load<RowMeans>(row.means + i + 4 * j), row.weight, row.isWhole);
     }
-    for (int j = 0; j < Vectors; ++j) Shares::storeMeans(sums[j], scale, out + 4 * j);
+    decltype(Shares::means(sums[0], scale)) means[Vectors];
+    for (int j = 0; j < Vectors; ++j) means[j] = Shares::means(sums[j], scale);
+    storePixels(means, out);
   }
 
   const Rows<const T> source_;
@@ -262,7 +297,7 @@ template <class T, int Channels, bool Wide, class Shares> class Enlargement {
   const float rate_;
   const Tap<T>* const taps_;
   const int kernelSize_, half_ = kernelSize_ / 2;
-  const int64_t ringStep_ = roundUp(to_.width * Channels + 4 - kTogether, 4);  // with all that vectors write
+  const int64_t ringPitch_ = roundUp(roundUp(to_.width, kTogether) * Channels + 4 - kTogether, 4);  // with all writes
   RowMean* const ring_;
   Columns* const columns_;  // kTogether of them each
   Bytes* const orders_;     // for these: how to take their pixels out of a vector

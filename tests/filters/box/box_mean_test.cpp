@@ -1,6 +1,5 @@
 #include "filters/box/box_mean.h"
 
-#include <algorithm>
 #include <vector>
 
 #include "support/border.h"

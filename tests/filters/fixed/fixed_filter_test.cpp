@@ -160,7 +160,7 @@ TEST(FixedFilter, MatchesItsTwinToTheBit) {
   check<ColumnLaplace5, RowBinomial5, RowSecondDiff5>(kLaplace5, "Laplacian 5x5");
 }
 
-// No image has these borders yet, but rows do.
+// No filter takes these borders, but its rows know them.
 template <class Row> void checkRows(const Twin& twin) {
   for (const int kind : {kelBorderWrap, kelBorderMirrorEdge}) {
     for (const int sides : {0, 64, 128, 192}) {

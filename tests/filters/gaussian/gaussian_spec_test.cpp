@@ -148,7 +148,7 @@ TEST(GaussianSpec, KeepsAllTapsForCallersOfThe32BitInterface) {
 
 // What both interfaces refuse, in the order in which they find it; and what only one of them does.
 TEST(GaussianSpec, ChecksItsArguments) {
-  const test::Buffer spec(18 * 5 + 162, 0);
+  const test::Buffer spec(18 * 5 + 162, 0), untouched(18 * 5 + 162, 0);
   uint8_t buffer[64];
   struct Call {
     KelSize size{4, 4};
@@ -178,7 +178,7 @@ TEST(GaussianSpec, ChecksItsArguments) {
   refuse({.sigma = 0, .border = 2}, kelErrBadArg);
   refuse({.border = 18}, kelErrBorder);
   refuse({.border = 256 + kelBorderMirror}, kelErrBorder);
-  for (int i = 0; i < 18 * 5 + 162; ++i) ASSERT_EQ(spec.data()[i], 0xFF) << "a refused kernel was stored";
+  ASSERT_EQ(std::memcmp(spec.data(), untouched.data(), 18 * 5 + 162), 0) << "a refused kernel was stored";
   check({.sigma = NAN}, kelErrBadArg, kelOk);
   check({.border = 247}, kelErrBorder, kelOk);
   check({.border = 241}, kelOk, kelOk);

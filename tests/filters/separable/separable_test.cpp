@@ -1,5 +1,4 @@
 #include <array>
-#include <cfloat>
 #include <cmath>
 #include <vector>
 

@@ -259,8 +259,8 @@ template <class M> void expectSmoothAndReduce(const M& member, double low, doubl
     for (const KelSize size : sizes) {
       Image<T> source(size.width, size.height, M::channels, {.gap = 3 * int(sizeof(T)), .shift = 1});
       source.randomize(uint32_t(size.width + taps), low, high);
-      if (std::is_same_v<T, float> && size.height == 17 && size.width > 3) {
-        // What becomes infinite depends on the order of sums.
+      const bool isHuge = std::is_same_v<T, float> && size.height == 17 && size.width > 3;
+      if (isHuge) {  // what becomes infinite depends on the order of sums
         for (const int x : {1, size.width - 2}) source.set(x, 12, 0, T(3e38));
         for (const int x : {3, size.width - 4}) source.set(x, 4, 0, T(INFINITY));
       }
@@ -282,7 +282,7 @@ template <class M> void expectSmoothAndReduce(const M& member, double low, doubl
         }
         const test::Buffer buffer(member.stateSize(size, rate, taps), int(rate));
         auto* const state = member.prepare(size, rate, kernel, buffer);
-        ASSERT_EQ(member.run(source, result, state), kelOk);
+        ASSERT_EQ(member.run(source, result, state, !isHuge && test::isMild(kernel)), kelOk);
         ASSERT_TRUE(test::same(expected, result, std::is_same_v<T, float> && !isLarge ? 0.001 : 0))
             << size.width << " x " << size.height << ", " << taps << " taps, rate " << rate;
 
@@ -326,27 +326,39 @@ TEST(LayerDown, KernelsWithoutASumLeaveNothing) {
   for (int i = 0; i < 25; ++i) EXPECT_EQ(result.get(i % 5, i / 5), 0);
 }
 
-// A white pixel among black ones becomes far brighter than white, and stays that.
+// A white pixel among black ones becomes far brighter than white, and stays that; the one above it far darker than
+// black.
 TEST(LayerDown, SharpenedWhiteStaysWhite) {
   const auto expectWhite = [](const auto& member, int white) {
-    using T = typename std::decay_t<decltype(member)>::Value;
-    Image<T> source(9, 9);
-    source.fill([=](int x, int y, int) { return x == 0 && y == 0 ? white : 0; });
-    for (const int16_t strength : {4, 40, 4000}) {
-      for (const float rate : {2.0f, 1.5f}) {
-        KelSize size;
-        keliGetPyramidDownROI({9, 9}, &size, rate);
-        const Image<T> result(size.width, size.height);
-        const test::Buffer buffer(member.stateSize({9, 9}, rate, 3));
-        auto* const state =
-            member.prepare({9, 9}, rate, {int16_t(-strength), int16_t(2 * strength + 1), int16_t(-strength)}, buffer);
-        ASSERT_EQ(member.run(source, result, state), kelOk);
-        EXPECT_EQ(result.get(0, 0), white) << strength << " at rate " << rate;
+    using M = std::decay_t<decltype(member)>;
+    Image<typename M::Value> first(9, 9, M::channels), below(9, 9, M::channels);
+    first.fill([=](int x, int y, int) { return x == 0 && y == 0 ? white : 0; });
+    below.fill([=](int x, int y, int) { return x == 0 && y == 1 ? white : 0; });
+    for (const int strength : {4, 40, 4000}) {
+      for (const int half : {1, 2, 3}) {
+        std::vector<int16_t> kernel(2 * half + 1, int16_t(-strength));
+        kernel[half] = int16_t(2 * half * strength + 1);
+        for (const float rate : {2.0f, 1.5f}) {
+          KelSize size;
+          keliGetPyramidDownROI({9, 9}, &size, rate);
+          const Image<typename M::Value> result(size.width, size.height, M::channels);
+          const test::Buffer buffer(member.stateSize({9, 9}, rate, int(kernel.size())));
+          auto* const state = member.prepare({9, 9}, rate, kernel, buffer);
+          for (const auto* source : {&first, &below}) {
+            ASSERT_EQ(member.run(*source, result, state), kelOk);
+            for (int c = 0; c < M::channels; ++c) {
+              EXPECT_EQ(result.get(0, 0, c), source == &first ? white : 0)
+                  << strength << ", " << kernel.size() << " taps, rate " << rate;
+            }
+          }
+        }
       }
     }
   };
   expectWhite(k8u, 255);
+  expectWhite(k8u3, 255);
   expectWhite(k16u, 65535);
+  expectWhite(k16u3, 65535);
 }
 
 // A rate just above 2 makes a long row a little shorter than half.
@@ -366,6 +378,20 @@ TEST(LayerDown, StaysInsideOfShorterResults) {
   expectShorter(k8u, {1, 2, 1});
   expectShorter(k8u, {1, 4, 6, 4, 1});
   expectShorter(k32f, {1, 4, 6, 4, 1});
+}
+
+// Floats hold no fractions that far out. The slope at the end of the row comes out a quarter steeper.
+TEST(LayerDown, FarPixelsComeFromWhereTheyBelong) {
+  const KelSize size{9000000, 1};
+  KelSize reduced;
+  keliGetPyramidDownROI(size, &reduced, 1.25f);
+  Image<uint8_t> source(size.width, 1), result(reduced.width, 1), expected(reduced.width, 1);
+  const int slope = 4 * (size.width - 60);
+  source.fill([=](int x, int, int) { return std::max(0, 4 * x - slope); });
+  expected.fill([=](int x, int, int) { return std::max(0, std::min(5 * x, 4 * (size.width - 1)) - slope); });
+  const test::Buffer buffer(k8u.stateSize(size, 1.25f, 3));
+  ASSERT_EQ(k8u.run(source, result, k8u.prepare(size, 1.25f, {0, 1, 0}, buffer)), kelOk);
+  EXPECT_TRUE(test::same(expected, result));
 }
 
 TEST(LayerDown, RowsMayLieFarApart) {

@@ -1,11 +1,8 @@
-#include <algorithm>
-#include <optional>
 #include <vector>
 
 #include "kelcv.h"
 #include "pyramids/layer_functions.h"
 #include "pyramids/up/spread.h"
-#include "support/traps.h"
 
 namespace kel::pyramids {
 namespace {
@@ -33,11 +30,7 @@ struct Member : test::LayerFunctions<T, Channels, StateRecord, Wide> {
     const test::Buffer buffer(bytes, misalignment);
     State* state = nullptr;
     ASSERT_EQ(init(&state, to, rate, kernel.data(), taps, 2, buffer.data()), kelOk);
-    {
-      std::optional<test::Traps> traps;  // kernels that sharpen may go beyond what integers hold
-      if (std::all_of(kernel.begin(), kernel.end(), [](TapValue tap) { return tap >= 0; })) traps.emplace();
-      ASSERT_EQ(this->run(source, target, state), kelOk);
-    }
+    ASSERT_EQ(this->run(source, target, state, test::isMild(kernel)), kelOk);
 
     // Over the source itself the result is the same.
     Image<T> both(target.width, target.height, Channels);
@@ -191,7 +184,7 @@ TEST(LayerUp, FloatsWithWideSizes) { expectEnlarged(k32fL, -1000, 1000); }
 // Floats hold no halves that far out, nor every pixel.
 TEST(LayerUp, FarPixelsStandWhereTheyBelong) {
   const float taps[] = {0.5f, 0.25f};
-  const Spread<float, true> odd(18200001, 1.5f, taps, 1), even(18200002, 1.5f, taps, 1);
+  const PixelSpread<float, true> odd(18200001, 1.5f, taps, 1), even(18200002, 1.5f, taps, 1);
   EXPECT_EQ(odd.first(), 27300001);
   EXPECT_EQ(odd.last(), 27300002);
   EXPECT_EQ(odd.weight(27300001), 0.375f);

@@ -1,7 +1,5 @@
 // Floods by distance against the same sweeps written down pixel by pixel.
 #include <cmath>
-#include <cstring>
-#include <functional>
 #include <vector>
 
 #include "kelcv/segmentation.h"

@@ -1,7 +1,6 @@
 #include <bit>
 #include <cfloat>
 #include <cmath>
-#include <string>
 #include <vector>
 
 #include "kelcv/segmentation.h"
