@@ -93,23 +93,23 @@ KelResult keliCannyGetSize_L(KelSizeL roiSize, int64_t* pBufferSize) {
 
 KelResult keliCanny_16s8u_C1R(const int16_t* pSrcDx, int srcDxStep, const int16_t* pSrcDy, int srcDyStep, uint8_t* pDst,
                               int dstStep, KelSize roiSize, float lowThreshold, float highThreshold, uint8_t* pBuffer) {
-  return kel::features::canny<int16_t>({pSrcDx, srcDxStep}, {pSrcDy, srcDyStep}, {pDst, dstStep}, roiSize, lowThreshold,
-                                       highThreshold, pBuffer);
+  return kel::features::canny(kel::Rows(pSrcDx, srcDxStep), kel::Rows(pSrcDy, srcDyStep), {pDst, dstStep}, roiSize,
+                              lowThreshold, highThreshold, pBuffer);
 }
 KelResult keliCanny_32f8u_C1R(const float* pSrcDx, int srcDxStep, const float* pSrcDy, int srcDyStep, uint8_t* pDst,
                               int dstStep, KelSize roiSize, float lowThreshold, float highThreshold, uint8_t* pBuffer) {
-  return kel::features::canny<float>({pSrcDx, srcDxStep}, {pSrcDy, srcDyStep}, {pDst, dstStep}, roiSize, lowThreshold,
-                                     highThreshold, pBuffer);
+  return kel::features::canny(kel::Rows(pSrcDx, srcDxStep), kel::Rows(pSrcDy, srcDyStep), {pDst, dstStep}, roiSize,
+                              lowThreshold, highThreshold, pBuffer);
 }
 KelResult keliCanny_16s8u_C1R_L(const int16_t* pSrcDx, int64_t srcDxStep, const int16_t* pSrcDy, int64_t srcDyStep,
                                 uint8_t* pDst, int64_t dstStep, KelSizeL roiSize, float lowThreshold,
                                 float highThreshold, KelGradientNorm norm, uint8_t* pBuffer) {
-  return kel::features::canny<int16_t>({pSrcDx, srcDxStep}, {pSrcDy, srcDyStep}, {pDst, dstStep}, roiSize, lowThreshold,
-                                       highThreshold, norm, pBuffer);
+  return kel::features::canny(kel::Rows(pSrcDx, srcDxStep), kel::Rows(pSrcDy, srcDyStep), {pDst, dstStep}, roiSize,
+                              lowThreshold, highThreshold, norm, pBuffer);
 }
 KelResult keliCanny_32f8u_C1R_L(const float* pSrcDx, int64_t srcDxStep, const float* pSrcDy, int64_t srcDyStep,
                                 uint8_t* pDst, int64_t dstStep, KelSizeL roiSize, float lowThreshold,
                                 float highThreshold, KelGradientNorm norm, uint8_t* pBuffer) {
-  return kel::features::canny<float>({pSrcDx, srcDxStep}, {pSrcDy, srcDyStep}, {pDst, dstStep}, roiSize, lowThreshold,
-                                     highThreshold, norm, pBuffer);
+  return kel::features::canny(kel::Rows(pSrcDx, srcDxStep), kel::Rows(pSrcDy, srcDyStep), {pDst, dstStep}, roiSize,
+                              lowThreshold, highThreshold, norm, pBuffer);
 }

@@ -75,13 +75,13 @@ KelResult reportPeaksBufferSize(int width, int* pBufferSize) {
 
 KelResult keliFindPeaks3x3_32f_C1R(const float* pSrc, int srcStep, KelSize roiSize, float threshold, KelPoint* pPeak,
                                    int maxPeakCount, int* pPeakCount, KelNormKind norm, int border, uint8_t* pBuffer) {
-  return kel::features::findPeaks<float>({pSrc, srcStep}, roiSize, threshold, pPeak, maxPeakCount, pPeakCount, norm,
-                                         border, pBuffer);
+  return kel::features::findPeaks(kel::Rows(pSrc, srcStep), roiSize, threshold, pPeak, maxPeakCount, pPeakCount, norm,
+                                  border, pBuffer);
 }
 KelResult keliFindPeaks3x3_32s_C1R(const int32_t* pSrc, int srcStep, KelSize roiSize, int threshold, KelPoint* pPeak,
                                    int maxPeakCount, int* pPeakCount, KelNormKind norm, int border, uint8_t* pBuffer) {
-  return kel::features::findPeaks<int32_t>({pSrc, srcStep}, roiSize, threshold, pPeak, maxPeakCount, pPeakCount, norm,
-                                           border, pBuffer);
+  return kel::features::findPeaks(kel::Rows(pSrc, srcStep), roiSize, threshold, pPeak, maxPeakCount, pPeakCount, norm,
+                                  border, pBuffer);
 }
 KelResult keliFindPeaks3x3GetBufferSize_32f_C1R(int roiWidth, int* pBufferSize) {
   return kel::features::reportPeaksBufferSize(roiWidth, pBufferSize);
