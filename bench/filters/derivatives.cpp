@@ -1,6 +1,6 @@
 #include "filters/derivatives/derivatives.h"
 
-#include "filters/derivatives/gradient_vectors.h"
+#include "primitives/gradient_vectors.h"
 #include "support.h"
 
 using namespace kel::filters;
@@ -35,8 +35,9 @@ template <class T> struct Both {
   Frame<DerivativeOf<T>> dx, dy;
   explicit Both(const std::string& types) {
     const auto run = [this](int mask) {
-      gradientBorder<kelDiffFilterSobel, T>(source.data(), source.step, dx.data(), dx.step, dy.data(), dy.step, nullptr,
-                                            0, nullptr, 0, source.size(), mask, 0, kelBorderReplicate, 0, buffer);
+      kel::gradientBorder<kelDiffFilterSobel, T>(source.data(), source.step, dx.data(), dx.step, dy.data(), dy.step,
+                                                 nullptr, 0, nullptr, 0, source.size(), mask, 0, kelBorderReplicate, 0,
+                                                 buffer);
     };
     const auto copies = [this] {
       copy(source, dx);

@@ -71,116 +71,104 @@ KelResult weightedSum(Rows<const float> a, Rows<const float> b, Rows<float> out,
 }  // namespace
 }  // namespace kel::analysis
 
+using namespace kel;
+using namespace kel::analysis;
+
 KelResult keliAdd_8u32f_C1IR(const uint8_t* pSrc, int srcStep, float* pSrcDst, int srcDstStep, KelSize roiSize) {
-  return kel::analysis::accumulate(kel::analysis::addValue, {pSrcDst, srcDstStep}, roiSize, kel::Rows(pSrc, srcStep));
+  return accumulate(addValue, {pSrcDst, srcDstStep}, roiSize, Rows(pSrc, srcStep));
 }
 KelResult keliAdd_8u32f_C1IMR(const uint8_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep, float* pSrcDst,
                               int srcDstStep, KelSize roiSize) {
-  return kel::analysis::accumulate(kel::analysis::addValue, {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize,
-                                   kel::Rows(pSrc, srcStep));
+  return accumulate(addValue, {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize, Rows(pSrc, srcStep));
 }
 KelResult keliAdd_16u32f_C1IR(const uint16_t* pSrc, int srcStep, float* pSrcDst, int srcDstStep, KelSize roiSize) {
-  return kel::analysis::accumulate(kel::analysis::addValue, {pSrcDst, srcDstStep}, roiSize, kel::Rows(pSrc, srcStep));
+  return accumulate(addValue, {pSrcDst, srcDstStep}, roiSize, Rows(pSrc, srcStep));
 }
 KelResult keliAdd_16u32f_C1IMR(const uint16_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep, float* pSrcDst,
                                int srcDstStep, KelSize roiSize) {
-  return kel::analysis::accumulate(kel::analysis::addValue, {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize,
-                                   kel::Rows(pSrc, srcStep));
+  return accumulate(addValue, {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize, Rows(pSrc, srcStep));
 }
 KelResult keliAdd_32f_C1IMR(const float* pSrc, int srcStep, const uint8_t* pMask, int maskStep, float* pSrcDst,
                             int srcDstStep, KelSize roiSize) {
-  return kel::analysis::accumulate(kel::analysis::addValue, {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize,
-                                   kel::Rows(pSrc, srcStep));
+  return accumulate(addValue, {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize, Rows(pSrc, srcStep));
 }
 KelResult keliAddSquare_8u32f_C1IR(const uint8_t* pSrc, int srcStep, float* pSrcDst, int srcDstStep, KelSize roiSize) {
-  return kel::analysis::accumulate(kel::analysis::addSquare, {pSrcDst, srcDstStep}, roiSize, kel::Rows(pSrc, srcStep));
+  return accumulate(addSquare, {pSrcDst, srcDstStep}, roiSize, Rows(pSrc, srcStep));
 }
 KelResult keliAddSquare_8u32f_C1IMR(const uint8_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
                                     float* pSrcDst, int srcDstStep, KelSize roiSize) {
-  return kel::analysis::accumulate(kel::analysis::addSquare, {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize,
-                                   kel::Rows(pSrc, srcStep));
+  return accumulate(addSquare, {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize, Rows(pSrc, srcStep));
 }
 KelResult keliAddSquare_16u32f_C1IR(const uint16_t* pSrc, int srcStep, float* pSrcDst, int srcDstStep,
                                     KelSize roiSize) {
-  return kel::analysis::accumulate(kel::analysis::addSquare, {pSrcDst, srcDstStep}, roiSize, kel::Rows(pSrc, srcStep));
+  return accumulate(addSquare, {pSrcDst, srcDstStep}, roiSize, Rows(pSrc, srcStep));
 }
 KelResult keliAddSquare_16u32f_C1IMR(const uint16_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
                                      float* pSrcDst, int srcDstStep, KelSize roiSize) {
-  return kel::analysis::accumulate(kel::analysis::addSquare, {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize,
-                                   kel::Rows(pSrc, srcStep));
+  return accumulate(addSquare, {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize, Rows(pSrc, srcStep));
 }
 KelResult keliAddSquare_32f_C1IR(const float* pSrc, int srcStep, float* pSrcDst, int srcDstStep, KelSize roiSize) {
-  return kel::analysis::accumulate(kel::analysis::addSquare, {pSrcDst, srcDstStep}, roiSize, kel::Rows(pSrc, srcStep));
+  return accumulate(addSquare, {pSrcDst, srcDstStep}, roiSize, Rows(pSrc, srcStep));
 }
 KelResult keliAddSquare_32f_C1IMR(const float* pSrc, int srcStep, const uint8_t* pMask, int maskStep, float* pSrcDst,
                                   int srcDstStep, KelSize roiSize) {
-  return kel::analysis::accumulate(kel::analysis::addSquare, {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize,
-                                   kel::Rows(pSrc, srcStep));
+  return accumulate(addSquare, {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize, Rows(pSrc, srcStep));
 }
 KelResult keliAddProduct_8u32f_C1IR(const uint8_t* pSrc1, int src1Step, const uint8_t* pSrc2, int src2Step,
                                     float* pSrcDst, int srcDstStep, KelSize roiSize) {
-  return kel::analysis::accumulate(kel::analysis::addProduct, {pSrcDst, srcDstStep}, roiSize,
-                                   kel::Rows(pSrc1, src1Step), kel::Rows(pSrc2, src2Step));
+  return accumulate(addProduct, {pSrcDst, srcDstStep}, roiSize, Rows(pSrc1, src1Step), Rows(pSrc2, src2Step));
 }
 KelResult keliAddProduct_8u32f_C1IMR(const uint8_t* pSrc1, int src1Step, const uint8_t* pSrc2, int src2Step,
                                      const uint8_t* pMask, int maskStep, float* pSrcDst, int srcDstStep,
                                      KelSize roiSize) {
-  return kel::analysis::accumulate(kel::analysis::addProduct, {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize,
-                                   kel::Rows(pSrc1, src1Step), kel::Rows(pSrc2, src2Step));
+  return accumulate(addProduct, {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize, Rows(pSrc1, src1Step),
+                    Rows(pSrc2, src2Step));
 }
 KelResult keliAddProduct_16u32f_C1IR(const uint16_t* pSrc1, int src1Step, const uint16_t* pSrc2, int src2Step,
                                      float* pSrcDst, int srcDstStep, KelSize roiSize) {
-  return kel::analysis::accumulate(kel::analysis::addProduct, {pSrcDst, srcDstStep}, roiSize,
-                                   kel::Rows(pSrc1, src1Step), kel::Rows(pSrc2, src2Step));
+  return accumulate(addProduct, {pSrcDst, srcDstStep}, roiSize, Rows(pSrc1, src1Step), Rows(pSrc2, src2Step));
 }
 KelResult keliAddProduct_16u32f_C1IMR(const uint16_t* pSrc1, int src1Step, const uint16_t* pSrc2, int src2Step,
                                       const uint8_t* pMask, int maskStep, float* pSrcDst, int srcDstStep,
                                       KelSize roiSize) {
-  return kel::analysis::accumulate(kel::analysis::addProduct, {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize,
-                                   kel::Rows(pSrc1, src1Step), kel::Rows(pSrc2, src2Step));
+  return accumulate(addProduct, {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize, Rows(pSrc1, src1Step),
+                    Rows(pSrc2, src2Step));
 }
 KelResult keliAddProduct_32f_C1IR(const float* pSrc1, int src1Step, const float* pSrc2, int src2Step, float* pSrcDst,
                                   int srcDstStep, KelSize roiSize) {
-  return kel::analysis::accumulate(kel::analysis::addProduct, {pSrcDst, srcDstStep}, roiSize,
-                                   kel::Rows(pSrc1, src1Step), kel::Rows(pSrc2, src2Step));
+  return accumulate(addProduct, {pSrcDst, srcDstStep}, roiSize, Rows(pSrc1, src1Step), Rows(pSrc2, src2Step));
 }
 KelResult keliAddProduct_32f_C1IMR(const float* pSrc1, int src1Step, const float* pSrc2, int src2Step,
                                    const uint8_t* pMask, int maskStep, float* pSrcDst, int srcDstStep,
                                    KelSize roiSize) {
-  return kel::analysis::accumulate(kel::analysis::addProduct, {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize,
-                                   kel::Rows(pSrc1, src1Step), kel::Rows(pSrc2, src2Step));
+  return accumulate(addProduct, {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize, Rows(pSrc1, src1Step),
+                    Rows(pSrc2, src2Step));
 }
 KelResult keliAddWeighted_8u32f_C1IR(const uint8_t* pSrc, int srcStep, float* pSrcDst, int srcDstStep, KelSize roiSize,
                                      float alpha) {
-  return kel::analysis::accumulate(kel::analysis::approach(alpha), {pSrcDst, srcDstStep}, roiSize,
-                                   kel::Rows(pSrc, srcStep));
+  return accumulate(approach(alpha), {pSrcDst, srcDstStep}, roiSize, Rows(pSrc, srcStep));
 }
 KelResult keliAddWeighted_8u32f_C1IMR(const uint8_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
                                       float* pSrcDst, int srcDstStep, KelSize roiSize, float alpha) {
-  return kel::analysis::accumulate(kel::analysis::approach(alpha), {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize,
-                                   kel::Rows(pSrc, srcStep));
+  return accumulate(approach(alpha), {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize, Rows(pSrc, srcStep));
 }
 KelResult keliAddWeighted_16u32f_C1IR(const uint16_t* pSrc, int srcStep, float* pSrcDst, int srcDstStep,
                                       KelSize roiSize, float alpha) {
-  return kel::analysis::accumulate(kel::analysis::approach(alpha), {pSrcDst, srcDstStep}, roiSize,
-                                   kel::Rows(pSrc, srcStep));
+  return accumulate(approach(alpha), {pSrcDst, srcDstStep}, roiSize, Rows(pSrc, srcStep));
 }
 KelResult keliAddWeighted_16u32f_C1IMR(const uint16_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
                                        float* pSrcDst, int srcDstStep, KelSize roiSize, float alpha) {
-  return kel::analysis::accumulate(kel::analysis::approach(alpha), {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize,
-                                   kel::Rows(pSrc, srcStep));
+  return accumulate(approach(alpha), {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize, Rows(pSrc, srcStep));
 }
 KelResult keliAddWeighted_32f_C1IR(const float* pSrc, int srcStep, float* pSrcDst, int srcDstStep, KelSize roiSize,
                                    float alpha) {
-  return kel::analysis::accumulate(kel::analysis::approach(alpha), {pSrcDst, srcDstStep}, roiSize,
-                                   kel::Rows(pSrc, srcStep));
+  return accumulate(approach(alpha), {pSrcDst, srcDstStep}, roiSize, Rows(pSrc, srcStep));
 }
 KelResult keliAddWeighted_32f_C1IMR(const float* pSrc, int srcStep, const uint8_t* pMask, int maskStep, float* pSrcDst,
                                     int srcDstStep, KelSize roiSize, float alpha) {
-  return kel::analysis::accumulate(kel::analysis::approach(alpha), {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize,
-                                   kel::Rows(pSrc, srcStep));
+  return accumulate(approach(alpha), {pMask, maskStep}, {pSrcDst, srcDstStep}, roiSize, Rows(pSrc, srcStep));
 }
 KelResult keliAddWeighted_32f_C1R(const float* pSrc1, int src1Step, const float* pSrc2, int src2Step, float* pDst,
                                   int dstStep, KelSize roiSize, float alpha) {
-  return kel::analysis::weightedSum({pSrc1, src1Step}, {pSrc2, src2Step}, {pDst, dstStep}, roiSize, alpha);
+  return weightedSum({pSrc1, src1Step}, {pSrc2, src2Step}, {pDst, dstStep}, roiSize, alpha);
 }

@@ -7,7 +7,7 @@
 #include "core/buffer_size.h"
 #include "core/rows.h"
 
-namespace kel::background {
+namespace kel::analysis {
 namespace {
 
 KelResult FGMMStateSize_8u_C3R(KelSize size, int maxGauss, int* pSize) {
@@ -49,11 +49,13 @@ KelResult initialise(KelSize size, int maxGauss, const KelFGMMModel* pModel, Kel
 }
 
 }  // namespace
-}  // namespace kel::background
+}  // namespace kel::analysis
+
+using namespace kel::analysis;
 
 KelResult keliFGMMGetBufferSize_8u_C3R(KelSize roiSize, int maxGauss, int* pSize) {
-  return kel::background::FGMMStateSize_8u_C3R(roiSize, maxGauss, pSize);
+  return FGMMStateSize_8u_C3R(roiSize, maxGauss, pSize);
 }
 KelResult keliFGMMInit_8u_C3R(KelSize roiSize, int maxGauss, const KelFGMMModel* pModel, KelFGMMState* pState) {
-  return kel::background::initialise(roiSize, maxGauss, pModel, pState);
+  return initialise(roiSize, maxGauss, pModel, pState);
 }

@@ -10,7 +10,7 @@
 #include "core/scratch.h"
 #include "kelcv/analysis.h"
 
-namespace kel::background {
+namespace kel::analysis {
 
 struct Component {
   float mean[3], variance;
@@ -66,4 +66,4 @@ inline State* stateIn(const KelFGMMState* buffer) {
   return Scratch(const_cast<KelFGMMState*>(buffer)).take<State>(1, 32);
 }
 
-}  // namespace kel::background
+}  // namespace kel::analysis

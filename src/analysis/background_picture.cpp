@@ -3,7 +3,7 @@
 #include "core/rows.h"
 #include "core/simd.h"
 
-namespace kel::background {
+namespace kel::analysis {
 namespace {
 
 // The mean of the heaviest components, as many as it takes to be background.
@@ -37,8 +37,10 @@ KelResult renderBackground(Rows<uint8_t> out, KelSize size, const KelFGMMState* 
 }
 
 }  // namespace
-}  // namespace kel::background
+}  // namespace kel::analysis
+
+using namespace kel::analysis;
 
 KelResult keliFGMMBackground_8u_C3R(uint8_t* pDst, int dstStep, KelSize roiSize, const KelFGMMState* pState) {
-  return kel::background::renderBackground({pDst, dstStep}, roiSize, pState);
+  return renderBackground({pDst, dstStep}, roiSize, pState);
 }

@@ -153,13 +153,13 @@ KelResult apply(const KelHaarClassifier& state, Rows<const W> norms, Rows<uint8_
 }
 
 // Forms the offsets of all corners for an image. Says no if one of them does not fit.
-template <class W> bool placeCorners(const KelHaarClassifier& state, int64_t elementsInRow) {
+template <class W> bool placeCorners(const KelHaarClassifier& state, int64_t pitch) {
   auto* offsets = static_cast<HaarOffsets*>(state.offsets);
   for (auto* classifier = state.begin<W>(); classifier != state.end<W>(); ++classifier) {
     for (int i = 0; i < classifier->count; ++i, ++offsets) {
       for (int k = 0; k < 4; ++k) {
         const KelPoint p = classifier->rects[i].corner[k];
-        const int64_t offset = p.y * elementsInRow + p.x;
+        const int64_t offset = p.y * pitch + p.x;
         if (offset != int32_t(offset)) return false;
         offsets->corner[k] = int32_t(offset);
       }
@@ -182,7 +182,7 @@ KelResult check(Rows<const Element> src, Rows<const Element> tilted, Rows<const 
 template <class Element, class W>
 KelResult applyMixed(Rows<const Element> src, Rows<const Element> tilted, Rows<const W> norms, Rows<uint8_t> masks,
                      KelSize size, int* positive, W threshold, const KelHaarClassifier* state, int scaleFactor = 0) {
-  if (const KelResult bad = check(src, tilted, norms, masks, size, positive, scaleFactor, state)) return bad;
+  if (const KelResult failed = check(src, tilted, norms, masks, size, positive, scaleFactor, state)) return failed;
   // The tilted table has one more row above the image and one more column at its left.
   return apply<Element>(*state, norms, masks, size, positive, threshold, scaleFactor, [=](int x, int y) {
     return MixedCorners<Element>{src.from(y, x), tilted.from(y + int64_t(1), x + int64_t(1))};
@@ -192,7 +192,7 @@ KelResult applyMixed(Rows<const Element> src, Rows<const Element> tilted, Rows<c
 template <class Element, class W>
 KelResult applyStraight(Rows<const Element> src, Rows<const W> norms, Rows<uint8_t> masks, KelSize size, int* positive,
                         W threshold, const KelHaarClassifier* state, int scaleFactor = 0) {
-  if (const KelResult bad = check(src, src, norms, masks, size, positive, scaleFactor, state)) return bad;
+  if (const KelResult failed = check(src, src, norms, masks, size, positive, scaleFactor, state)) return failed;
   if (!state->offsets) return kelErrNullPtr;
   if (placeCorners<W>(*state, src.step() / int64_t(sizeof(Element)))) {
     const auto* offsets = static_cast<const HaarOffsets*>(state->offsets);
@@ -208,44 +208,45 @@ KelResult applyStraight(Rows<const Element> src, Rows<const W> norms, Rows<uint8
 }  // namespace
 }  // namespace kel::analysis
 
+using namespace kel::analysis;
+
 KelResult keliApplyHaarClassifier_32f_C1R(const float* pSrc, int srcStep, const float* pNorm, int normStep,
                                           uint8_t* pMask, int maskStep, KelSize roiSize, int* pPositive,
                                           float threshold, KelHaarClassifier* pState) {
-  return kel::analysis::applyStraight<float, float>({pSrc, srcStep}, {pNorm, normStep}, {pMask, maskStep}, roiSize,
-                                                    pPositive, threshold, pState);
+  return applyStraight<float, float>({pSrc, srcStep}, {pNorm, normStep}, {pMask, maskStep}, roiSize, pPositive,
+                                     threshold, pState);
 }
 KelResult keliApplyHaarClassifier_32s32f_C1R(const int32_t* pSrc, int srcStep, const float* pNorm, int normStep,
                                              uint8_t* pMask, int maskStep, KelSize roiSize, int* pPositive,
                                              float threshold, KelHaarClassifier* pState) {
-  return kel::analysis::applyStraight<int32_t, float>({pSrc, srcStep}, {pNorm, normStep}, {pMask, maskStep}, roiSize,
-                                                      pPositive, threshold, pState);
+  return applyStraight<int32_t, float>({pSrc, srcStep}, {pNorm, normStep}, {pMask, maskStep}, roiSize, pPositive,
+                                       threshold, pState);
 }
 KelResult keliApplyHaarClassifier_32s_C1RSfs(const int32_t* pSrc, int srcStep, const int32_t* pNorm, int normStep,
                                              uint8_t* pMask, int maskStep, KelSize roiSize, int* pPositive,
                                              int threshold, KelHaarClassifier* pState, int scaleFactor) {
-  return kel::analysis::applyStraight<int32_t, int32_t>({pSrc, srcStep}, {pNorm, normStep}, {pMask, maskStep}, roiSize,
-                                                        pPositive, threshold, pState, scaleFactor);
+  return applyStraight<int32_t, int32_t>({pSrc, srcStep}, {pNorm, normStep}, {pMask, maskStep}, roiSize, pPositive,
+                                         threshold, pState, scaleFactor);
 }
 
 KelResult keliApplyMixedHaarClassifier_32f_C1R(const float* pSrc, int srcStep, const float* pTilt, int tiltStep,
                                                const float* pNorm, int normStep, uint8_t* pMask, int maskStep,
                                                KelSize roiSize, int* pPositive, float threshold,
                                                const KelHaarClassifier* pState) {
-  return kel::analysis::applyMixed<float, float>({pSrc, srcStep}, {pTilt, tiltStep}, {pNorm, normStep},
-                                                 {pMask, maskStep}, roiSize, pPositive, threshold, pState);
+  return applyMixed<float, float>({pSrc, srcStep}, {pTilt, tiltStep}, {pNorm, normStep}, {pMask, maskStep}, roiSize,
+                                  pPositive, threshold, pState);
 }
 KelResult keliApplyMixedHaarClassifier_32s32f_C1R(const int32_t* pSrc, int srcStep, const int32_t* pTilt, int tiltStep,
                                                   const float* pNorm, int normStep, uint8_t* pMask, int maskStep,
                                                   KelSize roiSize, int* pPositive, float threshold,
                                                   const KelHaarClassifier* pState) {
-  return kel::analysis::applyMixed<int32_t, float>({pSrc, srcStep}, {pTilt, tiltStep}, {pNorm, normStep},
-                                                   {pMask, maskStep}, roiSize, pPositive, threshold, pState);
+  return applyMixed<int32_t, float>({pSrc, srcStep}, {pTilt, tiltStep}, {pNorm, normStep}, {pMask, maskStep}, roiSize,
+                                    pPositive, threshold, pState);
 }
 KelResult keliApplyMixedHaarClassifier_32s_C1RSfs(const int32_t* pSrc, int srcStep, const int32_t* pTilt, int tiltStep,
                                                   const int32_t* pNorm, int normStep, uint8_t* pMask, int maskStep,
                                                   KelSize roiSize, int* pPositive, int threshold,
                                                   const KelHaarClassifier* pState, int scaleFactor) {
-  return kel::analysis::applyMixed<int32_t, int32_t>({pSrc, srcStep}, {pTilt, tiltStep}, {pNorm, normStep},
-                                                     {pMask, maskStep}, roiSize, pPositive, threshold, pState,
-                                                     scaleFactor);
+  return applyMixed<int32_t, int32_t>({pSrc, srcStep}, {pTilt, tiltStep}, {pNorm, normStep}, {pMask, maskStep}, roiSize,
+                                      pPositive, threshold, pState, scaleFactor);
 }

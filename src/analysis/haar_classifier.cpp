@@ -1,8 +1,8 @@
 #include "analysis/haar_classifier.h"
 
-#include "core/buffer_size.h"
-
 #include <algorithm>
+
+#include "core/buffer_size.h"
 
 namespace kel::analysis {
 namespace {
@@ -140,53 +140,53 @@ template <class W> KelResult windowSize(const KelHaarClassifier* state, KelSize*
 }  // namespace
 }  // namespace kel::analysis
 
+using namespace kel;
+using namespace kel::analysis;
+
 KelResult keliHaarClassifierGetSize(KelDataKind dataType, KelSize roiSize, const int32_t* pNum, int length,
                                     int* pSize) {
   if (!pNum || !pSize) return kelErrNullPtr;
-  if (length < 1 || kel::isEmpty(roiSize)) return kelErrSize;
-  if (length > kel::analysis::kMostHaarClassifiers) return kelErrSizeTooLarge;
-  const int64_t rects = kel::analysis::countRects(pNum, length);
+  if (length < 1 || isEmpty(roiSize)) return kelErrSize;
+  if (length > kMostHaarClassifiers) return kelErrSizeTooLarge;
+  const int64_t rects = countRects(pNum, length);
   if (rects == 0) return kelErrSize;
   if (dataType != kelType32s && dataType != kelType32f) return kelErrDataType;
-  // Records of floats have room for two rows of scores that nothing needs any more. The size is one that
-  // callers know, so it stays.
+  // Two rows of scores, which nothing uses. Callers allocate by this number, so it is fixed.
   const int64_t twoRows = dataType == kelType32f ? ((8 * int64_t(roiSize.width) + 30) & ~int64_t(31)) + 16 : 0;
-  return kel::reportSize(
-      kel::analysis::recordEnd(length, rects) + twoRows + rects * int64_t(sizeof(kel::analysis::HaarOffsets)) + 64,
-      pSize);
+  return reportSize(recordEnd(length, rects) + twoRows + rects * int64_t(sizeof(HaarOffsets)) + 64, pSize);
 }
 
 KelResult keliHaarClassifierInit_32f(KelHaarClassifier* pState, const KelRect* pFeature, const float* pWeight,
                                      const float* pThreshold, const float* pVal1, const float* pVal2,
                                      const int32_t* pNum, int length) {
-  return kel::analysis::init<float, false>(pState, pFeature, pWeight, pThreshold, pVal1, pVal2, pNum, length);
+  return init<float, false>(pState, pFeature, pWeight, pThreshold, pVal1, pVal2, pNum, length);
 }
 KelResult keliHaarClassifierInit_32s(KelHaarClassifier* pState, const KelRect* pFeature, const int32_t* pWeight,
                                      const int32_t* pThreshold, const int32_t* pVal1, const int32_t* pVal2,
                                      const int32_t* pNum, int length) {
-  return kel::analysis::init<int32_t, false>(pState, pFeature, pWeight, pThreshold, pVal1, pVal2, pNum, length);
+  return init<int32_t, false>(pState, pFeature, pWeight, pThreshold, pVal1, pVal2, pNum, length);
 }
 KelResult keliTiltedHaarClassifierInit_32f(KelHaarClassifier* pState, const KelRect* pFeature, const float* pWeight,
                                            const float* pThreshold, const float* pVal1, const float* pVal2,
                                            const int32_t* pNum, int length) {
-  return kel::analysis::init<float, true>(pState, pFeature, pWeight, pThreshold, pVal1, pVal2, pNum, length);
+  return init<float, true>(pState, pFeature, pWeight, pThreshold, pVal1, pVal2, pNum, length);
 }
 KelResult keliTiltedHaarClassifierInit_32s(KelHaarClassifier* pState, const KelRect* pFeature, const int32_t* pWeight,
                                            const int32_t* pThreshold, const int32_t* pVal1, const int32_t* pVal2,
                                            const int32_t* pNum, int length) {
-  return kel::analysis::init<int32_t, true>(pState, pFeature, pWeight, pThreshold, pVal1, pVal2, pNum, length);
+  return init<int32_t, true>(pState, pFeature, pWeight, pThreshold, pVal1, pVal2, pNum, length);
 }
 
 KelResult keliTiltHaarFeatures_32f(const uint8_t* pMask, int flag, KelHaarClassifier* pState) {
-  return kel::analysis::tilt<float>(pMask, flag, pState);
+  return tilt<float>(pMask, flag, pState);
 }
 KelResult keliTiltHaarFeatures_32s(const uint8_t* pMask, int flag, KelHaarClassifier* pState) {
-  return kel::analysis::tilt<int32_t>(pMask, flag, pState);
+  return tilt<int32_t>(pMask, flag, pState);
 }
 
 KelResult keliGetHaarClassifierSize_32f(const KelHaarClassifier* pState, KelSize* pSize) {
-  return kel::analysis::windowSize<float>(pState, pSize);
+  return windowSize<float>(pState, pSize);
 }
 KelResult keliGetHaarClassifierSize_32s(const KelHaarClassifier* pState, KelSize* pSize) {
-  return kel::analysis::windowSize<int32_t>(pState, pSize);
+  return windowSize<int32_t>(pState, pSize);
 }

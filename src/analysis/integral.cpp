@@ -155,21 +155,21 @@ KelResult check(KelSize size, int margin, Rows<const Src> src, const Tables&... 
 }
 
 template <class Kind, class Sum> KelResult integral(Rows<const uint8_t> src, Table<Sum> sums, KelSize size) {
-  if (const KelResult bad = check(size, Kind::margin, src, sums)) return bad;
+  if (const KelResult failed = check(size, Kind::margin, src, sums)) return failed;
   Kind::template integrate<1>(src, sums, size);
   return kelOk;
 }
 
 template <class Kind, class Sum, class Square>
 KelResult integral(Rows<const uint8_t> src, Table<Sum> sums, Table<Square> squares, KelSize size) {
-  if (const KelResult bad = check(size, Kind::margin, src, sums, squares)) return bad;
+  if (const KelResult failed = check(size, Kind::margin, src, sums, squares)) return failed;
   Kind::template integrate<1>(src, sums, size);
   Kind::template integrate<2>(src, squares, size);
   return kelOk;
 }
 
 KelResult integral(Rows<const float> src, Table<float> sums, KelSize size) {
-  if (const KelResult bad = check(size, Straight::margin, src, sums)) return bad;
+  if (const KelResult failed = check(size, Straight::margin, src, sums)) return failed;
   integrateRows(sums, size, [=](int y, const Anywhere<float>* above, Anywhere<float>* out) {
     integrateRow(src[y], above, out, size.width);
   });
@@ -179,59 +179,51 @@ KelResult integral(Rows<const float> src, Table<float> sums, KelSize size) {
 }  // namespace
 }  // namespace kel::analysis
 
+using namespace kel::analysis;
+
 KelResult keliIntegral_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize) {
-  return kel::analysis::integral({pSrc, srcStep}, kel::analysis::table(pDst, dstStep, 0), roiSize);
+  return integral({pSrc, srcStep}, table(pDst, dstStep, 0), roiSize);
 }
 KelResult keliIntegral_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                  float val) {
-  return kel::analysis::integral<kel::analysis::Straight>({pSrc, srcStep}, kel::analysis::table(pDst, dstStep, val),
-                                                          roiSize);
+  return integral<Straight>({pSrc, srcStep}, table(pDst, dstStep, val), roiSize);
 }
 KelResult keliIntegral_8u32s_C1R(const uint8_t* pSrc, int srcStep, int32_t* pDst, int dstStep, KelSize roiSize,
                                  int val) {
-  return kel::analysis::integral<kel::analysis::Straight>({pSrc, srcStep}, kel::analysis::table(pDst, dstStep, val),
-                                                          roiSize);
+  return integral<Straight>({pSrc, srcStep}, table(pDst, dstStep, val), roiSize);
 }
 
 KelResult keliSqrIntegral_8u32f64f_C1R(const uint8_t* pSrc, int srcStep, float* pSum, int sumStep, double* pSqr,
                                        int sqrStep, KelSize roiSize, float val, double valSqr) {
-  return kel::analysis::integral<kel::analysis::Straight>({pSrc, srcStep}, kel::analysis::table(pSum, sumStep, val),
-                                                          kel::analysis::table(pSqr, sqrStep, valSqr), roiSize);
+  return integral<Straight>({pSrc, srcStep}, table(pSum, sumStep, val), table(pSqr, sqrStep, valSqr), roiSize);
 }
 KelResult keliSqrIntegral_8u32s64f_C1R(const uint8_t* pSrc, int srcStep, int32_t* pSum, int sumStep, double* pSqr,
                                        int sqrStep, KelSize roiSize, int val, double valSqr) {
-  return kel::analysis::integral<kel::analysis::Straight>({pSrc, srcStep}, kel::analysis::table(pSum, sumStep, val),
-                                                          kel::analysis::table(pSqr, sqrStep, valSqr), roiSize);
+  return integral<Straight>({pSrc, srcStep}, table(pSum, sumStep, val), table(pSqr, sqrStep, valSqr), roiSize);
 }
 KelResult keliSqrIntegral_8u32s_C1R(const uint8_t* pSrc, int srcStep, int32_t* pSum, int sumStep, int32_t* pSqr,
                                     int sqrStep, KelSize roiSize, int val, int valSqr) {
-  return kel::analysis::integral<kel::analysis::Straight>({pSrc, srcStep}, kel::analysis::table(pSum, sumStep, val),
-                                                          kel::analysis::table(pSqr, sqrStep, valSqr), roiSize);
+  return integral<Straight>({pSrc, srcStep}, table(pSum, sumStep, val), table(pSqr, sqrStep, valSqr), roiSize);
 }
 
 KelResult keliTiltedIntegral_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                        float val) {
-  return kel::analysis::integral<kel::analysis::Tilted>({pSrc, srcStep}, kel::analysis::table(pDst, dstStep, val),
-                                                        roiSize);
+  return integral<Tilted>({pSrc, srcStep}, table(pDst, dstStep, val), roiSize);
 }
 KelResult keliTiltedIntegral_8u32s_C1R(const uint8_t* pSrc, int srcStep, int32_t* pDst, int dstStep, KelSize roiSize,
                                        int val) {
-  return kel::analysis::integral<kel::analysis::Tilted>({pSrc, srcStep}, kel::analysis::table(pDst, dstStep, val),
-                                                        roiSize);
+  return integral<Tilted>({pSrc, srcStep}, table(pDst, dstStep, val), roiSize);
 }
 
 KelResult keliTiltedSqrIntegral_8u32f64f_C1R(const uint8_t* pSrc, int srcStep, float* pTilt, int tiltStep, double* pSqr,
                                              int sqrStep, KelSize roiSize, float val, double valSqr) {
-  return kel::analysis::integral<kel::analysis::Tilted>({pSrc, srcStep}, kel::analysis::table(pTilt, tiltStep, val),
-                                                        kel::analysis::table(pSqr, sqrStep, valSqr), roiSize);
+  return integral<Tilted>({pSrc, srcStep}, table(pTilt, tiltStep, val), table(pSqr, sqrStep, valSqr), roiSize);
 }
 KelResult keliTiltedSqrIntegral_8u32s64f_C1R(const uint8_t* pSrc, int srcStep, int32_t* pTilt, int tiltStep,
                                              double* pSqr, int sqrStep, KelSize roiSize, int val, double valSqr) {
-  return kel::analysis::integral<kel::analysis::Tilted>({pSrc, srcStep}, kel::analysis::table(pTilt, tiltStep, val),
-                                                        kel::analysis::table(pSqr, sqrStep, valSqr), roiSize);
+  return integral<Tilted>({pSrc, srcStep}, table(pTilt, tiltStep, val), table(pSqr, sqrStep, valSqr), roiSize);
 }
 KelResult keliTiltedSqrIntegral_8u32s_C1R(const uint8_t* pSrc, int srcStep, int32_t* pTilt, int tiltStep, int32_t* pSqr,
                                           int sqrStep, KelSize roiSize, int val, int valSqr) {
-  return kel::analysis::integral<kel::analysis::Tilted>({pSrc, srcStep}, kel::analysis::table(pTilt, tiltStep, val),
-                                                        kel::analysis::table(pSqr, sqrStep, valSqr), roiSize);
+  return integral<Tilted>({pSrc, srcStep}, table(pTilt, tiltStep, val), table(pSqr, sqrStep, valSqr), roiSize);
 }

@@ -26,15 +26,17 @@ KelResult updateMotionHistory(Rows<const T> silhouette, Rows<float> history, Kel
 }  // namespace
 }  // namespace kel::analysis
 
+using namespace kel::analysis;
+
 KelResult keliUpdateMotionHistory_8u32f_C1IR(const uint8_t* pSil, int silStep, float* pMHI, int mhiStep,
                                              KelSize roiSize, float timestamp, float duration) {
-  return kel::analysis::updateMotionHistory<uint8_t>({pSil, silStep}, {pMHI, mhiStep}, roiSize, timestamp, duration);
+  return updateMotionHistory<uint8_t>({pSil, silStep}, {pMHI, mhiStep}, roiSize, timestamp, duration);
 }
 KelResult keliUpdateMotionHistory_16u32f_C1IR(const uint16_t* pSil, int silStep, float* pMHI, int mhiStep,
                                               KelSize roiSize, float timestamp, float duration) {
-  return kel::analysis::updateMotionHistory<uint16_t>({pSil, silStep}, {pMHI, mhiStep}, roiSize, timestamp, duration);
+  return updateMotionHistory<uint16_t>({pSil, silStep}, {pMHI, mhiStep}, roiSize, timestamp, duration);
 }
 KelResult keliUpdateMotionHistory_32f_C1IR(const float* pSil, int silStep, float* pMHI, int mhiStep, KelSize roiSize,
                                            float timestamp, float duration) {
-  return kel::analysis::updateMotionHistory<float>({pSil, silStep}, {pMHI, mhiStep}, roiSize, timestamp, duration);
+  return updateMotionHistory<float>({pSil, silStep}, {pMHI, mhiStep}, roiSize, timestamp, duration);
 }

@@ -9,7 +9,6 @@
 #include "core/convert_scaled.h"
 #include "core/rows.h"
 #include "core/simd.h"
-#include "core/square_root.h"
 #include "kelcv/analysis.h"
 
 namespace kel::analysis {
@@ -101,7 +100,7 @@ float tiltedVariance(const Corners<int32_t>& sums, const Corners<int32_t>& squar
 
 // --- The walk ---
 
-// Root is called with the variances of a row and writes its deviations over them.
+// `root` writes a row of deviations, from a function that gives the variance at pixel x.
 template <class Sum, class Square, class Out, class Variance, class Root>
 KelResult windowDeviations(Rows<const Sum> sums, Rows<const Square> squares, Rows<Out> dst, KelSize size, KelRect rect,
                            const Window& window, Variance variance, Root root) {
@@ -113,10 +112,7 @@ KelResult windowDeviations(Rows<const Sum> sums, Rows<const Square> squares, Row
   for (int y = 0; y < size.height; ++y) {
     const Corners<Sum> s(sums, window, y);
     const Corners<Square> q(squares, window, y);
-    // Variances first, as bits in the destination: roots of a whole row go four at a time.
-    auto* row = reinterpret_cast<Anywhere<float>*>(dst[y]);
-    for (int x = 0; x < size.width; ++x) row[x] = variance(s, q, window.pixels, x);
-    root(row, dst[y], size.width);
+    root([&](int x) { return variance(s, q, window.pixels, x); }, dst[y], size.width);
   }
   return kelOk;
 }
@@ -127,8 +123,8 @@ constexpr auto straight = [](const auto& sums, const auto& squares, double n, in
 constexpr auto tilted = [](const auto& sums, const auto& squares, double n, int x) {
   return tiltedVariance(sums, squares, n, x);
 };
-constexpr auto root = [](const auto* variances, auto* out, int n) {
-  for (int x = 0; x < n; ++x) out[x] = std::sqrt(float(variances[x]));
+constexpr auto root = [](auto variance, auto* out, int n) {
+  for (int x = 0; x < n; ++x) out[x] = std::sqrt(variance(x));
 };
 
 // Scaled and rounded: the root in double precision, or what single precision makes of it.
@@ -136,7 +132,10 @@ template <class Precision> auto scaledRoot(int scaleFactor) {
   const float scale = ScaleFactorPow2_32f(scaleFactor);
   const auto rounded = [=](__m128d roots) { return _mm_cvttpd_epi32((__m128d)((Doubles)roots * double(scale) + 0.5)); };
   const auto joined = [](__m128i low, __m128i high) { return (Ints)_mm_unpacklo_epi64(low, high); };
-  return [=](const auto* variances, auto* out, int n) {
+  return [=](auto variance, auto* out, int n) {
+    // Variances first, as bits in the destination: their roots go four at a time.
+    auto* variances = reinterpret_cast<Anywhere<float>*>(out);
+    for (int x = 0; x < n; ++x) variances[x] = variance(x);
     forBlocks<4>(variances, out, n, [=](const auto* in, auto* four) {
       const Floats variance = load<Floats>(in), root = squareRoot(variance);
       if constexpr (std::is_same_v<Precision, float>) {
@@ -161,40 +160,36 @@ template <class Precision> auto scaledRoot(int scaleFactor) {
 }  // namespace
 }  // namespace kel::analysis
 
+using namespace kel::analysis;
+
 KelResult keliRectStdDev_32f_C1R(const float* pSum, int sumStep, const double* pSqr, int sqrStep, float* pDst,
                                  int dstStep, KelSize roiSize, KelRect rect) {
-  return kel::analysis::windowDeviations<float, double, float>({pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep},
-                                                               roiSize, rect, kel::analysis::Window::straight(rect),
-                                                               kel::analysis::straight, kel::analysis::root);
+  return windowDeviations<float, double, float>({pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep}, roiSize, rect,
+                                                Window::straight(rect), straight, root);
 }
 KelResult keliRectStdDev_32s32f_C1R(const int32_t* pSum, int sumStep, const double* pSqr, int sqrStep, float* pDst,
                                     int dstStep, KelSize roiSize, KelRect rect) {
-  return kel::analysis::windowDeviations<int32_t, double, float>({pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep},
-                                                                 roiSize, rect, kel::analysis::Window::straight(rect),
-                                                                 kel::analysis::straight, kel::analysis::root);
+  return windowDeviations<int32_t, double, float>({pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep}, roiSize, rect,
+                                                  Window::straight(rect), straight, root);
 }
 KelResult keliRectStdDev_32s_C1RSfs(const int32_t* pSum, int sumStep, const int32_t* pSqr, int sqrStep, int32_t* pDst,
                                     int dstStep, KelSize roiSize, KelRect rect, int scaleFactor) {
-  return kel::analysis::windowDeviations<int32_t, int32_t, int32_t>(
-      {pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep}, roiSize, rect, kel::analysis::Window::straight(rect),
-      kel::analysis::straight, kel::analysis::scaledRoot<double>(scaleFactor));
+  return windowDeviations<int32_t, int32_t, int32_t>({pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep}, roiSize, rect,
+                                                     Window::straight(rect), straight, scaledRoot<double>(scaleFactor));
 }
 
 KelResult keliTiltedRectStdDev_32f_C1R(const float* pSum, int sumStep, const double* pSqr, int sqrStep, float* pDst,
                                        int dstStep, KelSize roiSize, KelRect rect) {
-  return kel::analysis::windowDeviations<float, double, float>({pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep},
-                                                               roiSize, rect, kel::analysis::Window::tilted(rect),
-                                                               kel::analysis::tilted, kel::analysis::root);
+  return windowDeviations<float, double, float>({pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep}, roiSize, rect,
+                                                Window::tilted(rect), tilted, root);
 }
 KelResult keliTiltedRectStdDev_32s32f_C1R(const int32_t* pSum, int sumStep, const double* pSqr, int sqrStep,
                                           float* pDst, int dstStep, KelSize roiSize, KelRect rect) {
-  return kel::analysis::windowDeviations<int32_t, double, float>({pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep},
-                                                                 roiSize, rect, kel::analysis::Window::tilted(rect),
-                                                                 kel::analysis::tilted, kel::analysis::root);
+  return windowDeviations<int32_t, double, float>({pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep}, roiSize, rect,
+                                                  Window::tilted(rect), tilted, root);
 }
 KelResult keliTiltedRectStdDev_32s_C1RSfs(const int32_t* pSum, int sumStep, const int32_t* pSqr, int sqrStep,
                                           int32_t* pDst, int dstStep, KelSize roiSize, KelRect rect, int scaleFactor) {
-  return kel::analysis::windowDeviations<int32_t, int32_t, int32_t>(
-      {pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep}, roiSize, rect, kel::analysis::Window::tilted(rect),
-      kel::analysis::tilted, kel::analysis::scaledRoot<float>(scaleFactor));
+  return windowDeviations<int32_t, int32_t, int32_t>({pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep}, roiSize, rect,
+                                                     Window::tilted(rect), tilted, scaledRoot<float>(scaleFactor));
 }

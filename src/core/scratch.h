@@ -30,4 +30,11 @@ class Scratch {
   char* next_;
 };
 
+// How far apart rows of so many values lie best. Rows that begin a multiple of 512 bytes apart share places in the
+// first-level cache, so these lie a cache line further apart.
+template <class T> int64_t rowPitch(int64_t length) {
+  constexpr int64_t line = 64 / sizeof(T);
+  return length % (8 * line) == 0 ? length + line : length;
+}
+
 }  // namespace kel

@@ -189,7 +189,7 @@ template <class Arithmetic, int Channels, int Taps, class Source = typename Arit
  private:
   template <class Order> void fillValues(int64_t n, Order order) {
     const int64_t beyond = (taps_ - 1) * Channels;
-    if (std::is_same_v<Source, float> || (Taps && isSymmetric<Order>) || beyond > 512)
+    if (std::is_same_v<Source, float> || (Taps ? isSymmetric<Order> : beyond > 512))
       fillFrom(window_, out_, n, order);
     else
       fillConverted(n, beyond, order);
@@ -200,9 +200,9 @@ template <class Arithmetic, int Channels, int Taps, class Source = typename Arit
   // taps.
   template <class Order> void fillConverted(int64_t n, int64_t beyond, Order order) const {
     alignas(64) float piece[1024];  // vectors across cache lines cost time
-    const int64_t step = 1024 - beyond;
-    for (int64_t i = 0; i < n; i += step) {
-      const int64_t count = std::min(step, n - i);
+    const int64_t length = 1024 - beyond;
+    for (int64_t i = 0; i < n; i += length) {
+      const int64_t count = std::min(length, n - i);
       std::copy_n(anywhere(window_ + i), count + beyond, piece);
       fillFrom(piece, out_ + i, count, order);
     }

@@ -17,6 +17,7 @@
 
 #include "core/border.h"
 #include "core/function_reference.h"
+#include "core/scratch.h"
 
 namespace kel::filters {
 
@@ -25,12 +26,10 @@ template <class T> class RowRing {
   // `memory` holds `taps` rows of `length` values. A window with an even number of taps reaches one row further
   // down than up.
   //
-  // Rows that begin a multiple of 512 bytes apart share places in the first-level cache. So they are moved a cache line
-  // further apart if the memory has `room` for so many values in each.
+  // They lie as far apart as is best if the memory has `room` for so many values in each.
   RowRing(T* memory, int64_t length, int64_t taps, int64_t room = 0)
       : memory_(memory), length_(length), pitch_(length), taps_(taps) {
-    constexpr int64_t line = 64 / sizeof(T);
-    if (length % (8 * line) == 0 && length + line <= room) pitch_ += line;
+    if (rowPitch<T>(length) <= room) pitch_ = rowPitch<T>(length);
   }
 
   // The window's rows from top to bottom. Those from `top` on lie one after the other, and then those before it.

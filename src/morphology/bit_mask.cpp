@@ -59,19 +59,21 @@ KelResult MorphBitBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, ByteCount* p
 
 }  // namespace kel::morphology
 
+using namespace kel;
+using namespace kel::morphology;
+
 KelResult keliMorphologyBorderGetSize_1u_C1R(KelSize roiSize, KelSize maskSize, int* pSpecSize, int* pBufferSize) {
   if (!pSpecSize || !pBufferSize) return kelErrNullPtr;
-  if (kel::isEmpty(roiSize) || kel::isEmpty(maskSize)) return kelErrSize;
-  const KelSizeL mask = kel::widen(maskSize);
-  return kel::reportSizes(kel::morphology::bitSpecSize(mask), kel::morphology::reportedWorkSize(roiSize.width, mask),
-                          pSpecSize, pBufferSize);
+  if (isEmpty(roiSize) || isEmpty(maskSize)) return kelErrSize;
+  const KelSizeL mask = widen(maskSize);
+  return reportSizes(bitSpecSize(mask), reportedWorkSize(roiSize.width, mask), pSpecSize, pBufferSize);
 }
 
 KelResult keliMorphologyBorderInit_1u_C1R(KelSize roiSize, const uint8_t* pMask, KelSize maskSize,
                                           KelMorphBitSpec* pSpec, uint8_t* pBuffer) {
   if (!pMask || !pSpec || !pBuffer) return kelErrNullPtr;
-  if (kel::isEmpty(roiSize) || kel::isEmpty(maskSize)) return kelErrSize;
-  const KelSizeL mask = kel::widen(maskSize);
-  kel::morphology::MorphBitSpecInit(pMask, mask, kel::morphology::middle(mask), pSpec);
+  if (isEmpty(roiSize) || isEmpty(maskSize)) return kelErrSize;
+  const KelSizeL mask = widen(maskSize);
+  MorphBitSpecInit(pMask, mask, middle(mask), pSpec);
   return kelOk;
 }

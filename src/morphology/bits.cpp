@@ -287,29 +287,29 @@ KelResult morph(BitRows<const uint8_t> source, BitRows<uint8_t> destination, Kel
 }  // namespace
 }  // namespace kel::morphology
 
-using kel::morphology::Op;
+using namespace kel::morphology;
 
 KelResult keliDilateBorder_1u_C1R(const uint8_t* pSrc, int srcStep, int srcBitOffset, uint8_t* pDst, int dstStep,
                                   int dstBitOffset, KelSize roiSize, KelBorderKind borderType, uint8_t borderValue,
                                   const KelMorphBitSpec* pSpec, uint8_t* pBuffer) {
-  return kel::morphology::morph<Op::Dilate>({{pSrc, srcStep}, srcBitOffset}, {{pDst, dstStep}, dstBitOffset}, roiSize,
-                                            borderType, borderValue, pSpec, pBuffer);
+  return morph<Op::Dilate>({{pSrc, srcStep}, srcBitOffset}, {{pDst, dstStep}, dstBitOffset}, roiSize, borderType,
+                           borderValue, pSpec, pBuffer);
 }
 KelResult keliErodeBorder_1u_C1R(const uint8_t* pSrc, int srcStep, int srcBitOffset, uint8_t* pDst, int dstStep,
                                  int dstBitOffset, KelSize roiSize, KelBorderKind borderType, uint8_t borderValue,
                                  const KelMorphBitSpec* pSpec, uint8_t* pBuffer) {
-  return kel::morphology::morph<Op::Erode>({{pSrc, srcStep}, srcBitOffset}, {{pDst, dstStep}, dstBitOffset}, roiSize,
-                                           borderType, borderValue, pSpec, pBuffer);
+  return morph<Op::Erode>({{pSrc, srcStep}, srcBitOffset}, {{pDst, dstStep}, dstBitOffset}, roiSize, borderType,
+                          borderValue, pSpec, pBuffer);
 }
 KelResult keliDilate_1u_C1R_L(const uint8_t* pSrc, int64_t srcStep, int srcBitOffset, uint8_t* pDst, int64_t dstStep,
                               int dstBitOffset, KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
                               const KelMorphSpecL* pSpec, uint8_t* pBuffer) {
-  return kel::morphology::morph<Op::Dilate>({{pSrc, srcStep}, srcBitOffset}, {{pDst, dstStep}, dstBitOffset}, roiSize,
-                                            borderType, pBorderValue, pSpec, pBuffer);
+  return morph<Op::Dilate>({{pSrc, srcStep}, srcBitOffset}, {{pDst, dstStep}, dstBitOffset}, roiSize, borderType,
+                           pBorderValue, pSpec, pBuffer);
 }
 KelResult keliErode_1u_C1R_L(const uint8_t* pSrc, int64_t srcStep, int srcBitOffset, uint8_t* pDst, int64_t dstStep,
                              int dstBitOffset, KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
                              const KelMorphSpecL* pSpec, uint8_t* pBuffer) {
-  return kel::morphology::morph<Op::Erode>({{pSrc, srcStep}, srcBitOffset}, {{pDst, dstStep}, dstBitOffset}, roiSize,
-                                           borderType, pBorderValue, pSpec, pBuffer);
+  return morph<Op::Erode>({{pSrc, srcStep}, srcBitOffset}, {{pDst, dstStep}, dstBitOffset}, roiSize, borderType,
+                          pBorderValue, pSpec, pBuffer);
 }

@@ -93,9 +93,7 @@ template <class T, int Channels, Op op> class ColumnsFirst {
   // Takes room for rows of extrema, which have room for one more vector behind the last. What comes from memory begins
   // at a multiple of 16 bytes.
   void takeExtrema(int64_t count) {
-    pitch_ = roundUp(image_.extended, laneCount<T>);
-    // Rows a multiple of a large power of 2 apart would share places in the cache.
-    if (pitch_ * int64_t(sizeof(T)) % 1024 == 0) pitch_ += laneCount<T>;
+    pitch_ = rowPitch<T>(roundUp(image_.extended, laneCount<T>));
     const int64_t shift = roundUp(first_, laneCount<T>) - first_;
     extrema_ = anywhere(scratch_.take<T>(shift + count * pitch_ + laneCount<T>)) + shift;
   }

@@ -2,5 +2,7 @@
 
 #include "morphology/exports.h"
 
-EXPORT_FOR_PIXELS(Dilate, KelMorphSpec, kel::morphology::dilateOrErode, kel::morphology::Op::Dilate)
-EXPORT_FOR_PIXELS(Erode, KelMorphSpec, kel::morphology::dilateOrErode, kel::morphology::Op::Erode)
+using namespace kel::morphology;
+
+EXPORT_FOR_PIXELS(Dilate, KelMorphSpec, dilateOrErode, Op::Dilate)
+EXPORT_FOR_PIXELS(Erode, KelMorphSpec, dilateOrErode, Op::Erode)

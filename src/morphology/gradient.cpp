@@ -105,5 +105,7 @@ KelResult gradientOfBits(BitRows<const uint8_t> source, BitRows<uint8_t> destina
 }  // namespace
 }  // namespace kel::morphology
 
-EXPORT_FOR_PIXELS(MorphGradient, KelMorphAdvSpec, kel::morphology::gradient)
-EXPORT_FOR_BITS(MorphGradient, KelMorphAdvSpec, kel::morphology::gradientOfBits)
+using namespace kel::morphology;
+
+EXPORT_FOR_PIXELS(MorphGradient, KelMorphAdvSpec, gradient)
+EXPORT_FOR_BITS(MorphGradient, KelMorphAdvSpec, gradientOfBits)

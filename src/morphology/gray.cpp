@@ -125,36 +125,36 @@ KelResult buildGraySpec(KelMorphGraySpec* spec, KelSize roiSize, const Value* ma
 }  // namespace
 }  // namespace kel::morphology
 
-using kel::morphology::Op;
+using namespace kel::morphology;
 
 KelResult keliMorphGrayGetSize_8u_C1R(KelSize roiSize, const int32_t* pMask, KelSize maskSize, int* pSpecSize) {
-  return kel::morphology::graySpecSize(roiSize, pMask, maskSize, pSpecSize);
+  return graySpecSize(roiSize, pMask, maskSize, pSpecSize);
 }
 KelResult keliMorphGrayGetSize_32f_C1R(KelSize roiSize, const float* pMask, KelSize maskSize, int* pSpecSize) {
-  return kel::morphology::graySpecSize(roiSize, pMask, maskSize, pSpecSize);
+  return graySpecSize(roiSize, pMask, maskSize, pSpecSize);
 }
 KelResult keliMorphGrayInit_8u_C1R(KelMorphGraySpec* pSpec, KelSize roiSize, const int32_t* pMask, KelSize maskSize,
                                    KelPoint anchor) {
-  return kel::morphology::buildGraySpec(pSpec, roiSize, pMask, maskSize, anchor);
+  return buildGraySpec(pSpec, roiSize, pMask, maskSize, anchor);
 }
 KelResult keliMorphGrayInit_32f_C1R(KelMorphGraySpec* pSpec, KelSize roiSize, const float* pMask, KelSize maskSize,
                                     KelPoint anchor) {
-  return kel::morphology::buildGraySpec(pSpec, roiSize, pMask, maskSize, anchor);
+  return buildGraySpec(pSpec, roiSize, pMask, maskSize, anchor);
 }
 
 KelResult keliGrayDilateBorder_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
                                       KelBorderKind borderType, const KelMorphGraySpec* pSpec) {
-  return kel::morphology::morphGray<Op::Dilate, uint8_t>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pSpec);
+  return morphGray<Op::Dilate, uint8_t>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pSpec);
 }
 KelResult keliGrayDilateBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                        KelBorderKind borderType, const KelMorphGraySpec* pSpec) {
-  return kel::morphology::morphGray<Op::Dilate, float>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pSpec);
+  return morphGray<Op::Dilate, float>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pSpec);
 }
 KelResult keliGrayErodeBorder_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
                                      KelBorderKind borderType, const KelMorphGraySpec* pSpec) {
-  return kel::morphology::morphGray<Op::Erode, uint8_t>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pSpec);
+  return morphGray<Op::Erode, uint8_t>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pSpec);
 }
 KelResult keliGrayErodeBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                       KelBorderKind borderType, const KelMorphGraySpec* pSpec) {
-  return kel::morphology::morphGray<Op::Erode, float>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pSpec);
+  return morphGray<Op::Erode, float>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pSpec);
 }

@@ -46,7 +46,9 @@ KelResult hatOfBits(BitRows<const uint8_t> source, BitRows<uint8_t> destination,
 }  // namespace
 }  // namespace kel::morphology
 
-EXPORT_FOR_PIXELS(MorphTophat, KelMorphAdvSpec, kel::morphology::hat, kel::morphology::Op::Erode)
-EXPORT_FOR_PIXELS(MorphBlackhat, KelMorphAdvSpec, kel::morphology::hat, kel::morphology::Op::Dilate)
-EXPORT_FOR_BITS(MorphTophat, KelMorphAdvSpec, kel::morphology::hatOfBits, kel::morphology::Op::Erode)
-EXPORT_FOR_BITS(MorphBlackhat, KelMorphAdvSpec, kel::morphology::hatOfBits, kel::morphology::Op::Dilate)
+using namespace kel::morphology;
+
+EXPORT_FOR_PIXELS(MorphTophat, KelMorphAdvSpec, hat, Op::Erode)
+EXPORT_FOR_PIXELS(MorphBlackhat, KelMorphAdvSpec, hat, Op::Dilate)
+EXPORT_FOR_BITS(MorphTophat, KelMorphAdvSpec, hatOfBits, Op::Erode)
+EXPORT_FOR_BITS(MorphBlackhat, KelMorphAdvSpec, hatOfBits, Op::Dilate)

@@ -132,16 +132,19 @@ bool isTooLarge(KelSizeL size) { return size.width > INT32_MAX || size.height > 
 }  // namespace
 }  // namespace kel::morphology
 
+using namespace kel;
+using namespace kel::morphology;
+
 // --- Exports ---
 
 KelResult keliErodeGetBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, KelDataKind dataType, int numChannels,
                                    int64_t* pBufferSize) {
   if (!pBufferSize) return kelErrNullPtr;
-  if (kel::morphology::isTooLarge(roiSize)) return kelErrSizeTooLarge;
-  if (kel::isEmpty(roiSize) || kel::isEmpty(maskSize)) return kelErrSize;
-  if (!kel::morphology::isMorphologyType(dataType)) return kelErrDataType;
-  if (!kel::isChannelCount(numChannels)) return kelErrNumChannels;
-  return kel::morphology::MorphBufferSize_L(roiSize, maskSize, dataType, numChannels, pBufferSize);
+  if (isTooLarge(roiSize)) return kelErrSizeTooLarge;
+  if (isEmpty(roiSize) || isEmpty(maskSize)) return kelErrSize;
+  if (!isMorphologyType(dataType)) return kelErrDataType;
+  if (!isChannelCount(numChannels)) return kelErrNumChannels;
+  return MorphBufferSize_L(roiSize, maskSize, dataType, numChannels, pBufferSize);
 }
 KelResult keliDilateGetBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, KelDataKind dataType, int numChannels,
                                     int64_t* pBufferSize) {
@@ -150,9 +153,9 @@ KelResult keliDilateGetBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, KelData
 
 KelResult keliErodeGetSpecSize_L(KelSizeL roiSize, KelSizeL maskSize, int64_t* pSpecSize) {
   if (!pSpecSize) return kelErrNullPtr;
-  if (kel::morphology::isTooLarge(roiSize)) return kelErrSizeTooLarge;
-  if (kel::isEmpty(roiSize) || kel::isEmpty(maskSize)) return kelErrSize;
-  return kel::morphology::MorphSpecSize_L(roiSize, maskSize, pSpecSize);
+  if (isTooLarge(roiSize)) return kelErrSizeTooLarge;
+  if (isEmpty(roiSize) || isEmpty(maskSize)) return kelErrSize;
+  return MorphSpecSize_L(roiSize, maskSize, pSpecSize);
 }
 KelResult keliDilateGetSpecSize_L(KelSizeL roiSize, KelSizeL maskSize, int64_t* pSpecSize) {
   return keliErodeGetSpecSize_L(roiSize, maskSize, pSpecSize);
@@ -160,10 +163,10 @@ KelResult keliDilateGetSpecSize_L(KelSizeL roiSize, KelSizeL maskSize, int64_t* 
 
 KelResult keliErodeInit_L(KelSizeL roiSize, const uint8_t* pMask, KelSizeL maskSize, KelMorphSpecL* pSpec) {
   if (!pMask || !pSpec) return kelErrNullPtr;
-  if (kel::isEmpty(roiSize) || kel::isEmpty(maskSize)) return kelErrSize;
-  if (kel::morphology::isTooLarge(roiSize)) return kelErrSizeTooLarge;
-  if (kel::morphology::isTooLarge(maskSize)) return kelErrSize;
-  kel::morphology::MorphSpecInit_L(pMask, maskSize, pSpec);
+  if (isEmpty(roiSize) || isEmpty(maskSize)) return kelErrSize;
+  if (isTooLarge(roiSize)) return kelErrSizeTooLarge;
+  if (isTooLarge(maskSize)) return kelErrSize;
+  MorphSpecInit_L(pMask, maskSize, pSpec);
   return kelOk;
 }
 KelResult keliDilateInit_L(KelSizeL roiSize, const uint8_t* pMask, KelSizeL maskSize, KelMorphSpecL* pSpec) {

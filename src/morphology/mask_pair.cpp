@@ -111,65 +111,60 @@ KelResult getSpecSize(KelSizeL roiSize, KelSizeL maskSize, int64_t* pSize) {
 }  // namespace
 }  // namespace kel::morphology
 
+using namespace kel;
+using namespace kel::morphology;
+
 // --- Exports ---
 
-KelResult keliMorphSetMode(KelMorphMode mode, KelMorphAdvSpec* pSpec) {
-  return kel::morphology::setMode(uint32_t(mode), pSpec);
-}
-KelResult keliMorphSetMode_L(KelMorphMode mode, KelMorphAdvSpecL* pSpec) {
-  return kel::morphology::setMode(uint32_t(mode), pSpec);
-}
+KelResult keliMorphSetMode(KelMorphMode mode, KelMorphAdvSpec* pSpec) { return setMode(uint32_t(mode), pSpec); }
+KelResult keliMorphSetMode_L(KelMorphMode mode, KelMorphAdvSpecL* pSpec) { return setMode(uint32_t(mode), pSpec); }
 
 KelResult keliMorphGetBufferSize_L(KelSizeL roiSize, KelSizeL maskSize, KelDataKind dataType, int numChannels,
                                    int64_t* pBufferSize) {
   if (!pBufferSize) return kelErrNullPtr;
-  if (const KelResult failed = kel::morphology::checkSizes(roiSize, maskSize, dataType, numChannels)) return failed;
+  if (const KelResult failed = checkSizes(roiSize, maskSize, dataType, numChannels)) return failed;
   int64_t workSize;
-  if (const KelResult failed =
-          kel::morphology::MorphBufferSize_L(roiSize, maskSize, dataType, numChannels, &workSize)) {
+  if (const KelResult failed = MorphBufferSize_L(roiSize, maskSize, dataType, numChannels, &workSize)) {
     return failed;
   }
   // The first step may have to work on more than the region, though not on more than fits.
   for (const int times : {1, 2}) {
     int64_t more = 0;
-    kel::morphology::MorphBufferSize_L(kel::morphology::enlarged(roiSize, maskSize, times), maskSize, dataType,
-                                       numChannels, &more);
+    MorphBufferSize_L(enlarged(roiSize, maskSize, times), maskSize, dataType, numChannels, &more);
     workSize = std::max(workSize, more);
   }
-  const int pixelSize = kel::elementSize(dataType) * numChannels;
-  return kel::reportSize(
-      kel::morphology::bufferSize(kel::morphology::enlarged(roiSize, maskSize, 2), pixelSize, workSize), pBufferSize);
+  const int pixelSize = elementSize(dataType) * numChannels;
+  return reportSize(bufferSize(enlarged(roiSize, maskSize, 2), pixelSize, workSize), pBufferSize);
 }
 
 KelResult keliMorphGetSpecSize_L(KelSizeL roiSize, KelSizeL maskSize, KelDataKind dataType, int numChannels,
                                  int64_t* pSpecSize) {
   if (!pSpecSize) return kelErrNullPtr;
-  if (const KelResult failed = kel::morphology::checkSizes(roiSize, maskSize, dataType, numChannels)) return failed;
+  if (const KelResult failed = checkSizes(roiSize, maskSize, dataType, numChannels)) return failed;
   int64_t specSize;
-  if (const KelResult failed = kel::morphology::getSpecSize(roiSize, maskSize, &specSize)) return failed;
-  return kel::reportSize(kel::morphology::pairSize(maskSize, specSize), pSpecSize);
+  if (const KelResult failed = getSpecSize(roiSize, maskSize, &specSize)) return failed;
+  return reportSize(pairSize(maskSize, specSize), pSpecSize);
 }
 
 KelResult keliMorphInit_L(KelSizeL roiSize, const uint8_t* pMask, KelSizeL maskSize, KelDataKind dataType,
                           int numChannels, KelMorphAdvSpecL* pSpec) {
   if (roiSize.width > INT32_MAX || roiSize.height > INT32_MAX) return kelErrSizeTooLarge;
   if (!pMask || !pSpec) return kelErrNullPtr;
-  if (const KelResult failed = kel::morphology::checkSizes(roiSize, maskSize, dataType, numChannels)) return failed;
+  if (const KelResult failed = checkSizes(roiSize, maskSize, dataType, numChannels)) return failed;
   // Whatever has a size can be built.
   int64_t specSize;
-  if (const KelResult failed = kel::morphology::getSpecSize(roiSize, maskSize, &specSize)) return failed;
-  return kel::morphology::buildPair<KelMorphSpecL>(pMask, maskSize, specSize, pSpec,
-                                                   [&](auto* members, auto* spec, bool turned) {
-                                                     kel::morphology::MorphSpecInit_L(members, maskSize, spec, turned);
-                                                   });
+  if (const KelResult failed = getSpecSize(roiSize, maskSize, &specSize)) return failed;
+  return buildPair<KelMorphSpecL>(pMask, maskSize, specSize, pSpec, [&](auto* members, auto* spec, bool turned) {
+    MorphSpecInit_L(members, maskSize, spec, turned);
+  });
 }
 
 EXPORT_RECORDS(MorphAdv, KelMorphAdvSpec)
 
 KelResult keliMorphAdvGetSize_1u_C1R(KelSize roiSize, KelSize maskSize, int* pSpecSize, int* pBufferSize) {
-  return kel::morphology::getSize(roiSize, maskSize, kelType1u, 1, pSpecSize, pBufferSize);
+  return getSize(roiSize, maskSize, kelType1u, 1, pSpecSize, pBufferSize);
 }
 KelResult keliMorphAdvInit_1u_C1R(KelSize roiSize, const uint8_t* pMask, KelSize maskSize, KelMorphAdvSpec* pSpec,
                                   uint8_t* pBuffer) {
-  return kel::morphology::initBits(roiSize, pMask, maskSize, pSpec, pBuffer);
+  return initBits(roiSize, pMask, maskSize, pSpec, pBuffer);
 }

@@ -235,9 +235,12 @@ KelResult reconstruct(Rows<const T> mask, Rows<T> marker, KelSize size, uint8_t*
 }  // namespace
 }  // namespace kel::morphology
 
+using namespace kel;
+using namespace kel::morphology;
+
 KelResult keliMorphReconstructGetBufferSize(KelSize roiSize, KelDataKind dataType, int numChannels, int* pBufferSize) {
   if (!pBufferSize) return kelErrNullPtr;
-  if (kel::isEmpty(roiSize)) return kelErrSize;
+  if (isEmpty(roiSize)) return kelErrSize;
   int64_t element;
   switch (dataType) {
     case kelType8u:
@@ -259,46 +262,38 @@ KelResult keliMorphReconstructGetBufferSize(KelSize roiSize, KelDataKind dataTyp
   // More than it takes, but callers count on these very sizes.
   int64_t bytes = 4 * element * roiSize.width + roiSize.height + 160 + element;
   if (dataType == kelType16u) bytes += roiSize.height + 160;
-  return kel::reportSize(bytes, pBufferSize);
+  return reportSize(bytes, pBufferSize);
 }
 
 KelResult keliMorphReconstructDilate_8u_C1IR(const uint8_t* pMask, int maskStep, uint8_t* pMarker, int markerStep,
                                              KelSize roiSize, uint8_t* pBuffer, KelNormKind norm) {
-  return kel::morphology::reconstruct<kel::morphology::Dilation, uint8_t>({pMask, maskStep}, {pMarker, markerStep},
-                                                                          roiSize, pBuffer, norm);
+  return reconstruct<Dilation, uint8_t>({pMask, maskStep}, {pMarker, markerStep}, roiSize, pBuffer, norm);
 }
 KelResult keliMorphReconstructDilate_16u_C1IR(const uint16_t* pMask, int maskStep, uint16_t* pMarker, int markerStep,
                                               KelSize roiSize, uint8_t* pBuffer, KelNormKind norm) {
-  return kel::morphology::reconstruct<kel::morphology::Dilation, uint16_t>({pMask, maskStep}, {pMarker, markerStep},
-                                                                           roiSize, pBuffer, norm);
+  return reconstruct<Dilation, uint16_t>({pMask, maskStep}, {pMarker, markerStep}, roiSize, pBuffer, norm);
 }
 KelResult keliMorphReconstructDilate_32f_C1IR(const float* pMask, int maskStep, float* pMarker, int markerStep,
                                               KelSize roiSize, uint8_t* pBuffer, KelNormKind norm) {
-  return kel::morphology::reconstruct<kel::morphology::Dilation, float>({pMask, maskStep}, {pMarker, markerStep},
-                                                                        roiSize, pBuffer, norm);
+  return reconstruct<Dilation, float>({pMask, maskStep}, {pMarker, markerStep}, roiSize, pBuffer, norm);
 }
 KelResult keliMorphReconstructDilate_64f_C1IR(const double* pMask, int maskStep, double* pMarker, int markerStep,
                                               KelSize roiSize, uint8_t* pBuffer, KelNormKind norm) {
-  return kel::morphology::reconstruct<kel::morphology::Dilation, double>({pMask, maskStep}, {pMarker, markerStep},
-                                                                         roiSize, pBuffer, norm);
+  return reconstruct<Dilation, double>({pMask, maskStep}, {pMarker, markerStep}, roiSize, pBuffer, norm);
 }
 KelResult keliMorphReconstructErode_8u_C1IR(const uint8_t* pMask, int maskStep, uint8_t* pMarker, int markerStep,
                                             KelSize roiSize, uint8_t* pBuffer, KelNormKind norm) {
-  return kel::morphology::reconstruct<kel::morphology::Erosion, uint8_t>({pMask, maskStep}, {pMarker, markerStep},
-                                                                         roiSize, pBuffer, norm);
+  return reconstruct<Erosion, uint8_t>({pMask, maskStep}, {pMarker, markerStep}, roiSize, pBuffer, norm);
 }
 KelResult keliMorphReconstructErode_16u_C1IR(const uint16_t* pMask, int maskStep, uint16_t* pMarker, int markerStep,
                                              KelSize roiSize, uint8_t* pBuffer, KelNormKind norm) {
-  return kel::morphology::reconstruct<kel::morphology::Erosion, uint16_t>({pMask, maskStep}, {pMarker, markerStep},
-                                                                          roiSize, pBuffer, norm);
+  return reconstruct<Erosion, uint16_t>({pMask, maskStep}, {pMarker, markerStep}, roiSize, pBuffer, norm);
 }
 KelResult keliMorphReconstructErode_32f_C1IR(const float* pMask, int maskStep, float* pMarker, int markerStep,
                                              KelSize roiSize, uint8_t* pBuffer, KelNormKind norm) {
-  return kel::morphology::reconstruct<kel::morphology::Erosion, float>({pMask, maskStep}, {pMarker, markerStep},
-                                                                       roiSize, pBuffer, norm);
+  return reconstruct<Erosion, float>({pMask, maskStep}, {pMarker, markerStep}, roiSize, pBuffer, norm);
 }
 KelResult keliMorphReconstructErode_64f_C1IR(const double* pMask, int maskStep, double* pMarker, int markerStep,
                                              KelSize roiSize, uint8_t* pBuffer, KelNormKind norm) {
-  return kel::morphology::reconstruct<kel::morphology::Erosion, double>({pMask, maskStep}, {pMarker, markerStep},
-                                                                        roiSize, pBuffer, norm);
+  return reconstruct<Erosion, double>({pMask, maskStep}, {pMarker, markerStep}, roiSize, pBuffer, norm);
 }

@@ -75,15 +75,15 @@ int countLevels(KelSizeL size, float rate, int maxLevel) {
 
 }  // namespace kel::pyramids
 
-KelResult keliGetPyramidDownROI(KelSize srcRoi, KelSize* pDstRoi, float rate) {
-  return kel::pyramids::down(srcRoi, pDstRoi, rate);
-}
+using namespace kel::pyramids;
+
+KelResult keliGetPyramidDownROI(KelSize srcRoi, KelSize* pDstRoi, float rate) { return down(srcRoi, pDstRoi, rate); }
 KelResult keliGetPyramidDownROI_L(KelSizeL srcRoi, KelSizeL* pDstRoi, float rate) {
-  return kel::pyramids::down(srcRoi, pDstRoi, rate);
+  return down(srcRoi, pDstRoi, rate);
 }
 KelResult keliGetPyramidUpROI(KelSize srcRoi, KelSize* pDstRoiMin, KelSize* pDstRoiMax, float rate) {
-  return kel::pyramids::up(srcRoi, pDstRoiMin, pDstRoiMax, rate);
+  return up(srcRoi, pDstRoiMin, pDstRoiMax, rate);
 }
 KelResult keliGetPyramidUpROI_L(KelSizeL srcRoi, KelSizeL* pDstRoiMin, KelSizeL* pDstRoiMax, float rate) {
-  return kel::pyramids::up(srcRoi, pDstRoiMin, pDstRoiMax, rate);
+  return up(srcRoi, pDstRoiMin, pDstRoiMax, rate);
 }

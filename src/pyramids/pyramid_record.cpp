@@ -53,17 +53,19 @@ KelResult init(Pyramid** result, int maxLevel, Size size, float rate, uint8_t* b
 }  // namespace
 }  // namespace kel::pyramids
 
+using namespace kel::pyramids;
+
 KelResult keliPyramidGetSize(int* pPyrSize, int* pWorkSize, int maxLevel, KelSize roiSize, float rate) {
-  return kel::pyramids::recordSize(pPyrSize, pWorkSize, maxLevel, roiSize, rate);
+  return recordSize(pPyrSize, pWorkSize, maxLevel, roiSize, rate);
 }
 KelResult keliPyramidGetSize_L(int64_t* pPyrSize, int64_t* pWorkSize, int maxLevel, KelSizeL roiSize, float rate) {
-  return kel::pyramids::recordSize(pPyrSize, pWorkSize, maxLevel, roiSize, rate);
+  return recordSize(pPyrSize, pWorkSize, maxLevel, roiSize, rate);
 }
 KelResult keliPyramidInit(KelPyramid** ppPyr, int maxLevel, KelSize roiSize, float rate, uint8_t* pPyrBuffer,
                           uint8_t* pWorkBuffer) {
-  return kel::pyramids::init(ppPyr, maxLevel, roiSize, rate, pPyrBuffer, pWorkBuffer);
+  return init(ppPyr, maxLevel, roiSize, rate, pPyrBuffer, pWorkBuffer);
 }
 KelResult keliPyramidInit_L(KelPyramidL** ppPyr, int maxLevel, KelSizeL roiSize, float rate, uint8_t* pPyrBuffer,
                             uint8_t* pWorkBuffer) {
-  return kel::pyramids::init(ppPyr, maxLevel, roiSize, rate, pPyrBuffer, pWorkBuffer);
+  return init(ppPyr, maxLevel, roiSize, rate, pPyrBuffer, pWorkBuffer);
 }

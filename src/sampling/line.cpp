@@ -40,27 +40,30 @@ KelResult sampleLine(Rows<const T> src, KelSize size, T* dst, KelPoint from, Kel
 }  // namespace
 }  // namespace kel::sampling
 
+using namespace kel;
+using namespace kel::sampling;
+
 KelResult keliSampleLine_8u_C1R(const uint8_t* pSrc, int srcStep, KelSize roiSize, uint8_t* pDst, KelPoint pt1,
                                 KelPoint pt2) {
-  return kel::sampling::sampleLine<1>(kel::Rows(pSrc, srcStep), roiSize, pDst, pt1, pt2);
+  return sampleLine<1>(Rows(pSrc, srcStep), roiSize, pDst, pt1, pt2);
 }
 KelResult keliSampleLine_8u_C3R(const uint8_t* pSrc, int srcStep, KelSize roiSize, uint8_t* pDst, KelPoint pt1,
                                 KelPoint pt2) {
-  return kel::sampling::sampleLine<3>(kel::Rows(pSrc, srcStep), roiSize, pDst, pt1, pt2);
+  return sampleLine<3>(Rows(pSrc, srcStep), roiSize, pDst, pt1, pt2);
 }
 KelResult keliSampleLine_16u_C1R(const uint16_t* pSrc, int srcStep, KelSize roiSize, uint16_t* pDst, KelPoint pt1,
                                  KelPoint pt2) {
-  return kel::sampling::sampleLine<1>(kel::Rows(pSrc, srcStep), roiSize, pDst, pt1, pt2);
+  return sampleLine<1>(Rows(pSrc, srcStep), roiSize, pDst, pt1, pt2);
 }
 KelResult keliSampleLine_16u_C3R(const uint16_t* pSrc, int srcStep, KelSize roiSize, uint16_t* pDst, KelPoint pt1,
                                  KelPoint pt2) {
-  return kel::sampling::sampleLine<3>(kel::Rows(pSrc, srcStep), roiSize, pDst, pt1, pt2);
+  return sampleLine<3>(Rows(pSrc, srcStep), roiSize, pDst, pt1, pt2);
 }
 KelResult keliSampleLine_32f_C1R(const float* pSrc, int srcStep, KelSize roiSize, float* pDst, KelPoint pt1,
                                  KelPoint pt2) {
-  return kel::sampling::sampleLine<1>(kel::Rows(pSrc, srcStep), roiSize, pDst, pt1, pt2);
+  return sampleLine<1>(Rows(pSrc, srcStep), roiSize, pDst, pt1, pt2);
 }
 KelResult keliSampleLine_32f_C3R(const float* pSrc, int srcStep, KelSize roiSize, float* pDst, KelPoint pt1,
                                  KelPoint pt2) {
-  return kel::sampling::sampleLine<3>(kel::Rows(pSrc, srcStep), roiSize, pDst, pt1, pt2);
+  return sampleLine<3>(Rows(pSrc, srcStep), roiSize, pDst, pt1, pt2);
 }

@@ -38,33 +38,33 @@ KelResult copyFloats(Rows<const Src> src, Rows<Dst> dst, KelSize size, float dx,
 }  // namespace
 }  // namespace kel::sampling
 
+using namespace kel;
+using namespace kel::sampling;
+
 KelResult keliCopySubpix_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize, float dx,
                                 float dy) {
-  return kel::sampling::copyBytes(kel::Rows(pSrc, srcStep), kel::Rows(pDst, dstStep), roiSize, dx, dy);
+  return copyBytes(Rows(pSrc, srcStep), Rows(pDst, dstStep), roiSize, dx, dy);
 }
 KelResult keliCopySubpix_8u16u_C1R_Sfs(const uint8_t* pSrc, int srcStep, uint16_t* pDst, int dstStep, KelSize roiSize,
                                        float dx, float dy, int scaleFactor) {
-  return kel::sampling::copyBytes(kel::Rows(pSrc, srcStep), kel::Rows(pDst, dstStep), roiSize, dx, dy, scaleFactor);
+  return copyBytes(Rows(pSrc, srcStep), Rows(pDst, dstStep), roiSize, dx, dy, scaleFactor);
 }
 KelResult keliCopySubpix_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                    float dx, float dy) {
   const bool twoRows = roiSize.width > 128 || roiSize.height >= 4;
-  return kel::sampling::copyFloats(kel::Rows(pSrc, srcStep), kel::Rows(pDst, dstStep), roiSize, dx, dy,
-                                   {1e-6f, 1e-9f, twoRows});
+  return copyFloats(Rows(pSrc, srcStep), Rows(pDst, dstStep), roiSize, dx, dy, {1e-6f, 1e-9f, twoRows});
 }
 KelResult keliCopySubpix_16u_C1R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep, KelSize roiSize,
                                  float dx, float dy) {
-  return kel::sampling::copyFloats(kel::Rows(pSrc, srcStep), kel::Rows(pDst, dstStep), roiSize, dx, dy, {0, 0, false});
+  return copyFloats(Rows(pSrc, srcStep), Rows(pDst, dstStep), roiSize, dx, dy, {0, 0, false});
 }
 KelResult keliCopySubpix_16u32f_C1R(const uint16_t* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                     float dx, float dy) {
   const bool twoRows = roiSize.width <= 128 && roiSize.height >= 4;
-  return kel::sampling::copyFloats(kel::Rows(pSrc, srcStep), kel::Rows(pDst, dstStep), roiSize, dx, dy,
-                                   {1e-6f, 1e-9f, twoRows});
+  return copyFloats(Rows(pSrc, srcStep), Rows(pDst, dstStep), roiSize, dx, dy, {1e-6f, 1e-9f, twoRows});
 }
 KelResult keliCopySubpix_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize, float dx,
                                  float dy) {
   const bool twoRows = roiSize.width <= 64 && roiSize.height <= 64;
-  return kel::sampling::copyFloats(kel::Rows(pSrc, srcStep), kel::Rows(pDst, dstStep), roiSize, dx, dy,
-                                   {1e-6f, 1e-6f, twoRows});
+  return copyFloats(Rows(pSrc, srcStep), Rows(pDst, dstStep), roiSize, dx, dy, {1e-6f, 1e-6f, twoRows});
 }

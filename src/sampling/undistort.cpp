@@ -132,38 +132,35 @@ KelResult undistort(Rows<const T> src, Rows<T> dst, KelSize size, float fx, floa
 }  // namespace
 }  // namespace kel::sampling
 
+using namespace kel;
+using namespace kel::sampling;
+
 KelResult keliUndistortGetSize(KelSize roiSize, int* pBufsize) {
   if (!pBufsize) return kelErrNullPtr;
-  if (kel::isEmpty(roiSize)) return kelErrSize;
-  return kel::reportSize(kel::roundUp(roiSize.width, 4) * 24 + 32, pBufsize);
+  if (isEmpty(roiSize)) return kelErrSize;
+  return reportSize(roundUp(roiSize.width, 4) * 24 + 32, pBufsize);
 }
 KelResult keliUndistortRadial_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
                                      float fx, float fy, float cx, float cy, float k1, float k2, uint8_t* pBuffer) {
-  return kel::sampling::undistort<1>(kel::Rows(pSrc, srcStep), kel::Rows(pDst, dstStep), roiSize, fx, fy, cx, cy, k1,
-                                     k2, pBuffer);
+  return undistort<1>(Rows(pSrc, srcStep), Rows(pDst, dstStep), roiSize, fx, fy, cx, cy, k1, k2, pBuffer);
 }
 KelResult keliUndistortRadial_8u_C3R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
                                      float fx, float fy, float cx, float cy, float k1, float k2, uint8_t* pBuffer) {
-  return kel::sampling::undistort<3>(kel::Rows(pSrc, srcStep), kel::Rows(pDst, dstStep), roiSize, fx, fy, cx, cy, k1,
-                                     k2, pBuffer);
+  return undistort<3>(Rows(pSrc, srcStep), Rows(pDst, dstStep), roiSize, fx, fy, cx, cy, k1, k2, pBuffer);
 }
 KelResult keliUndistortRadial_16u_C1R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep, KelSize roiSize,
                                       float fx, float fy, float cx, float cy, float k1, float k2, uint8_t* pBuffer) {
-  return kel::sampling::undistort<1>(kel::Rows(pSrc, srcStep), kel::Rows(pDst, dstStep), roiSize, fx, fy, cx, cy, k1,
-                                     k2, pBuffer);
+  return undistort<1>(Rows(pSrc, srcStep), Rows(pDst, dstStep), roiSize, fx, fy, cx, cy, k1, k2, pBuffer);
 }
 KelResult keliUndistortRadial_16u_C3R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep, KelSize roiSize,
                                       float fx, float fy, float cx, float cy, float k1, float k2, uint8_t* pBuffer) {
-  return kel::sampling::undistort<3>(kel::Rows(pSrc, srcStep), kel::Rows(pDst, dstStep), roiSize, fx, fy, cx, cy, k1,
-                                     k2, pBuffer);
+  return undistort<3>(Rows(pSrc, srcStep), Rows(pDst, dstStep), roiSize, fx, fy, cx, cy, k1, k2, pBuffer);
 }
 KelResult keliUndistortRadial_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                       float fx, float fy, float cx, float cy, float k1, float k2, uint8_t* pBuffer) {
-  return kel::sampling::undistort<1>(kel::Rows(pSrc, srcStep), kel::Rows(pDst, dstStep), roiSize, fx, fy, cx, cy, k1,
-                                     k2, pBuffer);
+  return undistort<1>(Rows(pSrc, srcStep), Rows(pDst, dstStep), roiSize, fx, fy, cx, cy, k1, k2, pBuffer);
 }
 KelResult keliUndistortRadial_32f_C3R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                       float fx, float fy, float cx, float cy, float k1, float k2, uint8_t* pBuffer) {
-  return kel::sampling::undistort<3>(kel::Rows(pSrc, srcStep), kel::Rows(pDst, dstStep), roiSize, fx, fy, cx, cy, k1,
-                                     k2, pBuffer);
+  return undistort<3>(Rows(pSrc, srcStep), Rows(pDst, dstStep), roiSize, fx, fy, cx, cy, k1, k2, pBuffer);
 }

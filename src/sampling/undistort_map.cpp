@@ -51,8 +51,10 @@ KelResult createMaps(Rows<float> xMap, Rows<float> yMap, KelSize size, float fx,
 }  // namespace
 }  // namespace kel::sampling
 
+using namespace kel::sampling;
+
 KelResult keliCreateMapCameraUndistort_32f_C1R(float* pxMap, int xMapStep, float* pyMap, int yMapStep, KelSize roiSize,
                                                float fx, float fy, float cx, float cy, float k1, float k2, float p1,
                                                float p2, uint8_t*) {
-  return kel::sampling::createMaps({pxMap, xMapStep}, {pyMap, yMapStep}, roiSize, fx, fy, cx, cy, k1, k2, p1, p2);
+  return createMaps({pxMap, xMapStep}, {pyMap, yMapStep}, roiSize, fx, fy, cx, cy, k1, k2, p1, p2);
 }

@@ -74,38 +74,35 @@ KelResult CopySubpixInside_8u16u_C1R_Sfs(const uint8_t* src, int32_t srcStep, Ke
 
 }  // namespace kel::sampling
 
+using namespace kel;
+using namespace kel::sampling;
+
 KelResult keliCopySubpixIntersect_8u_C1R(const uint8_t* pSrc, int srcStep, KelSize srcRoiSize, uint8_t* pDst,
                                          int dstStep, KelSize dstRoiSize, KelPoint32f point, KelPoint* pMin,
                                          KelPoint* pMax) {
-  return kel::sampling::cutWindow(kel::Rows(pSrc, srcStep), srcRoiSize, kel::Rows(pDst, dstStep), dstRoiSize, point,
-                                  pMin, pMax);
+  return cutWindow(Rows(pSrc, srcStep), srcRoiSize, Rows(pDst, dstStep), dstRoiSize, point, pMin, pMax);
 }
 KelResult keliCopySubpixIntersect_8u16u_C1R_Sfs(const uint8_t* pSrc, int srcStep, KelSize srcRoiSize, uint16_t* pDst,
                                                 int dstStep, KelSize dstRoiSize, KelPoint32f point, KelPoint* pMin,
                                                 KelPoint* pMax, int scaleFactor) {
-  return kel::sampling::cutWindow(kel::Rows(pSrc, srcStep), srcRoiSize, kel::Rows(pDst, dstStep), dstRoiSize, point,
-                                  pMin, pMax, scaleFactor);
+  return cutWindow(Rows(pSrc, srcStep), srcRoiSize, Rows(pDst, dstStep), dstRoiSize, point, pMin, pMax, scaleFactor);
 }
 KelResult keliCopySubpixIntersect_8u32f_C1R(const uint8_t* pSrc, int srcStep, KelSize srcRoiSize, float* pDst,
                                             int dstStep, KelSize dstRoiSize, KelPoint32f point, KelPoint* pMin,
                                             KelPoint* pMax) {
-  return kel::sampling::cutWindow(kel::Rows(pSrc, srcStep), srcRoiSize, kel::Rows(pDst, dstStep), dstRoiSize, point,
-                                  pMin, pMax);
+  return cutWindow(Rows(pSrc, srcStep), srcRoiSize, Rows(pDst, dstStep), dstRoiSize, point, pMin, pMax);
 }
 KelResult keliCopySubpixIntersect_16u_C1R(const uint16_t* pSrc, int srcStep, KelSize srcRoiSize, uint16_t* pDst,
                                           int dstStep, KelSize dstRoiSize, KelPoint32f point, KelPoint* pMin,
                                           KelPoint* pMax) {
-  return kel::sampling::cutWindow(kel::Rows(pSrc, srcStep), srcRoiSize, kel::Rows(pDst, dstStep), dstRoiSize, point,
-                                  pMin, pMax);
+  return cutWindow(Rows(pSrc, srcStep), srcRoiSize, Rows(pDst, dstStep), dstRoiSize, point, pMin, pMax);
 }
 KelResult keliCopySubpixIntersect_16u32f_C1R(const uint16_t* pSrc, int srcStep, KelSize srcRoiSize, float* pDst,
                                              int dstStep, KelSize dstRoiSize, KelPoint32f point, KelPoint* pMin,
                                              KelPoint* pMax) {
-  return kel::sampling::cutWindow(kel::Rows(pSrc, srcStep), srcRoiSize, kel::Rows(pDst, dstStep), dstRoiSize, point,
-                                  pMin, pMax);
+  return cutWindow(Rows(pSrc, srcStep), srcRoiSize, Rows(pDst, dstStep), dstRoiSize, point, pMin, pMax);
 }
 KelResult keliCopySubpixIntersect_32f_C1R(const float* pSrc, int srcStep, KelSize srcRoiSize, float* pDst, int dstStep,
                                           KelSize dstRoiSize, KelPoint32f point, KelPoint* pMin, KelPoint* pMax) {
-  return kel::sampling::cutWindow(kel::Rows(pSrc, srcStep), srcRoiSize, kel::Rows(pDst, dstStep), dstRoiSize, point,
-                                  pMin, pMax);
+  return cutWindow(Rows(pSrc, srcStep), srcRoiSize, Rows(pDst, dstStep), dstRoiSize, point, pMin, pMax);
 }

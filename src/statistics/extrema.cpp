@@ -21,7 +21,7 @@ KelPoint firstSelected(Rows<const uint8_t> mask, KelSize size) {
 template <class T, int Channels, bool Masked>
 KelResult extrema(const Region<T, Channels, Masked>& region, float* pMinVal, float* pMaxVal, KelPoint* pMinIndex,
                   KelPoint* pMaxIndex) {
-  if (const KelResult wrong = region.check()) return wrong;
+  if (const KelResult failed = region.check()) return failed;
   const bool wantsMin = pMinVal || pMinIndex, wantsMax = pMaxVal || pMaxIndex;
   if (!wantsMin && !wantsMax) return Masked ? kelWarnNothingComputed : kelOk;
 
@@ -74,65 +74,66 @@ KelResult extrema(const Region<T, Channels, Masked>& region, float* pMinVal, flo
 }  // namespace
 }  // namespace kel::statistics
 
+using namespace kel::statistics;
+
 KelResult keliMinMaxIndx_8u_C1R(const uint8_t* pSrc, int srcStep, KelSize roiSize, float* pMinVal, float* pMaxVal,
                                 KelPoint* pMinIndex, KelPoint* pMaxIndex) {
-  return kel::statistics::extrema<uint8_t, 1, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, 1}, pMinVal, pMaxVal,
-                                                     pMinIndex, pMaxIndex);
+  return extrema<uint8_t, 1, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, 1}, pMinVal, pMaxVal, pMinIndex,
+                                    pMaxIndex);
 }
 KelResult keliMinMaxIndx_16u_C1R(const uint16_t* pSrc, int srcStep, KelSize roiSize, float* pMinVal, float* pMaxVal,
                                  KelPoint* pMinIndex, KelPoint* pMaxIndex) {
-  return kel::statistics::extrema<uint16_t, 1, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, 1}, pMinVal, pMaxVal,
-                                                      pMinIndex, pMaxIndex);
+  return extrema<uint16_t, 1, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, 1}, pMinVal, pMaxVal, pMinIndex,
+                                     pMaxIndex);
 }
 KelResult keliMinMaxIndx_32f_C1R(const float* pSrc, int srcStep, KelSize roiSize, float* pMinVal, float* pMaxVal,
                                  KelPoint* pMinIndex, KelPoint* pMaxIndex) {
-  return kel::statistics::extrema<float, 1, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, 1}, pMinVal, pMaxVal,
-                                                   pMinIndex, pMaxIndex);
+  return extrema<float, 1, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, 1}, pMinVal, pMaxVal, pMinIndex, pMaxIndex);
 }
 KelResult keliMinMaxIndx_8u_C3CR(const uint8_t* pSrc, int srcStep, KelSize roiSize, int coi, float* pMinVal,
                                  float* pMaxVal, KelPoint* pMinIndex, KelPoint* pMaxIndex) {
-  return kel::statistics::extrema<uint8_t, 3, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, coi}, pMinVal, pMaxVal,
-                                                     pMinIndex, pMaxIndex);
+  return extrema<uint8_t, 3, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, coi}, pMinVal, pMaxVal, pMinIndex,
+                                    pMaxIndex);
 }
 KelResult keliMinMaxIndx_16u_C3CR(const uint16_t* pSrc, int srcStep, KelSize roiSize, int coi, float* pMinVal,
                                   float* pMaxVal, KelPoint* pMinIndex, KelPoint* pMaxIndex) {
-  return kel::statistics::extrema<uint16_t, 3, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, coi}, pMinVal, pMaxVal,
-                                                      pMinIndex, pMaxIndex);
+  return extrema<uint16_t, 3, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, coi}, pMinVal, pMaxVal, pMinIndex,
+                                     pMaxIndex);
 }
 KelResult keliMinMaxIndx_32f_C3CR(const float* pSrc, int srcStep, KelSize roiSize, int coi, float* pMinVal,
                                   float* pMaxVal, KelPoint* pMinIndex, KelPoint* pMaxIndex) {
-  return kel::statistics::extrema<float, 3, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, coi}, pMinVal, pMaxVal,
-                                                   pMinIndex, pMaxIndex);
+  return extrema<float, 3, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, coi}, pMinVal, pMaxVal, pMinIndex,
+                                  pMaxIndex);
 }
 KelResult keliMinMaxIndx_8u_C1MR(const uint8_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                                  float* pMinVal, float* pMaxVal, KelPoint* pMinIndex, KelPoint* pMaxIndex) {
-  return kel::statistics::extrema<uint8_t, 1, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, 1}, pMinVal, pMaxVal,
-                                                    pMinIndex, pMaxIndex);
+  return extrema<uint8_t, 1, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, 1}, pMinVal, pMaxVal, pMinIndex,
+                                   pMaxIndex);
 }
 KelResult keliMinMaxIndx_16u_C1MR(const uint16_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
                                   KelSize roiSize, float* pMinVal, float* pMaxVal, KelPoint* pMinIndex,
                                   KelPoint* pMaxIndex) {
-  return kel::statistics::extrema<uint16_t, 1, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, 1}, pMinVal, pMaxVal,
-                                                     pMinIndex, pMaxIndex);
+  return extrema<uint16_t, 1, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, 1}, pMinVal, pMaxVal, pMinIndex,
+                                    pMaxIndex);
 }
 KelResult keliMinMaxIndx_32f_C1MR(const float* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                                   float* pMinVal, float* pMaxVal, KelPoint* pMinIndex, KelPoint* pMaxIndex) {
-  return kel::statistics::extrema<float, 1, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, 1}, pMinVal, pMaxVal,
-                                                  pMinIndex, pMaxIndex);
+  return extrema<float, 1, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, 1}, pMinVal, pMaxVal, pMinIndex,
+                                 pMaxIndex);
 }
 KelResult keliMinMaxIndx_8u_C3CMR(const uint8_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                                   int coi, float* pMinVal, float* pMaxVal, KelPoint* pMinIndex, KelPoint* pMaxIndex) {
-  return kel::statistics::extrema<uint8_t, 3, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, coi}, pMinVal,
-                                                    pMaxVal, pMinIndex, pMaxIndex);
+  return extrema<uint8_t, 3, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, coi}, pMinVal, pMaxVal, pMinIndex,
+                                   pMaxIndex);
 }
 KelResult keliMinMaxIndx_16u_C3CMR(const uint16_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
                                    KelSize roiSize, int coi, float* pMinVal, float* pMaxVal, KelPoint* pMinIndex,
                                    KelPoint* pMaxIndex) {
-  return kel::statistics::extrema<uint16_t, 3, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, coi}, pMinVal,
-                                                     pMaxVal, pMinIndex, pMaxIndex);
+  return extrema<uint16_t, 3, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, coi}, pMinVal, pMaxVal, pMinIndex,
+                                    pMaxIndex);
 }
 KelResult keliMinMaxIndx_32f_C3CMR(const float* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                                    int coi, float* pMinVal, float* pMaxVal, KelPoint* pMinIndex, KelPoint* pMaxIndex) {
-  return kel::statistics::extrema<float, 3, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, coi}, pMinVal, pMaxVal,
-                                                  pMinIndex, pMaxIndex);
+  return extrema<float, 3, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, coi}, pMinVal, pMaxVal, pMinIndex,
+                                 pMaxIndex);
 }

@@ -1,4 +1,4 @@
-// Extrema in other shapes than callers of the library ask for: nothing calls these.
+// Extrema in other shapes than callers of the library ask for; no exported function stands on them.
 #pragma once
 
 #include "kelcv/types.h"

@@ -43,8 +43,8 @@ template <int Channels, bool Masked> class FloatRow {
   Ints ignored_{};
 };
 
-// Takes so many pixels of each row in a step and hands their vectors to sums.add. The first `head`
-// pixels, and those that do not fill a step, come one by one, in the first lane.
+// Takes so many pixels of each row in a block and hands their vectors to sums.add. The first `head`
+// pixels, and those that do not fill a block, come one by one, in the first lane.
 template <int Pixels, int Count, class Row, class Sums>
 [[gnu::always_inline]] inline void addRows(Row (&rows)[Count], int64_t width, int64_t head, Sums& sums) {
   int64_t x = 0;

@@ -6,13 +6,27 @@
 namespace kel::statistics {
 namespace {
 
-// One channel alone: the lanes are emptied into double precision after 240 steps of 8 pixels, wherever
-// in a row that is. The last pixels of each row, fewer than 8, have a sum of their own.
-class MeanKernel_32f_C1MR {
+struct Sum {
+  double total;
+  int64_t count;
+};
+
+// --- 8-bit and 16-bit pixels: exact ---
+
+template <class T, int Channels> Sum sumSelected(const Region<T, Channels, true>& r) {
+  const auto totals = reduceExact<T, Channels, true>(r.image, r.mask, r.size, r.channel);
+  return {double(totals.sum), totals.count};
+}
+
+// --- Floats ---
+
+// The lanes are emptied into double precision after 240 blocks of 8 pixels, wherever in a row that is. The last pixels
+// of each row, fewer than 8, have a sum of their own.
+class SumsOfRuns {
  public:
-  void add(const Floats (&step)[2]) {
-    run_ += step[0] + step[1];
-    if (++steps_ == 240) endRun();
+  void add(const Floats (&block)[2]) {
+    run_ += block[0] + block[1];
+    if (++blocks_ == 240) endRun();
   }
   void add(const Floats (&single)[1]) { rest_ += single[0][0]; }
   void endRows() {
@@ -29,20 +43,20 @@ class MeanKernel_32f_C1MR {
     total_ += lowDoubles(run_);
     total_ += highDoubles(run_);
     run_ = Floats{};
-    steps_ = 0;
+    blocks_ = 0;
   }
 
   Doubles total_{};
   Floats run_{};
   float rest_ = 0;
-  int steps_ = 0;
+  int blocks_ = 0;
 };
 
-// One channel of three: in double precision throughout.
+// In double precision throughout.
 class DoubleSums {
  public:
-  template <int Count> void add(const Floats (&step)[Count]) {
-    for (const Floats v : step) {
+  template <int Count> void add(const Floats (&block)[Count]) {
+    for (const Floats v : block) {
       low_ += lowDoubles(v);
       high_ += highDoubles(v);
     }
@@ -54,23 +68,22 @@ class DoubleSums {
   Doubles low_{}, high_{};
 };
 
-struct Sum {
-  double total;
-  int64_t count;
-};
-template <class T, int Channels> Sum sumSelected(const Region<T, Channels, true>& r) {
-  const auto totals = reduceExact<T, Channels, true>(r.image, r.mask, r.size, r.channel);
-  return {double(totals.sum), totals.count};
-}
-template <int Channels> Sum sumSelected(const Region<float, Channels, true>& r) {
-  std::conditional_t<Channels == 1, MeanKernel_32f_C1MR, DoubleSums> sums;
+template <class Sums, int Channels> Sum addValues(const Region<float, Channels, true>& r) {
+  Sums sums;
   const int64_t count = addRegion<1, 8>(r, sums);
   return {sums.total(), count};
 }
+constexpr auto MeanKernel_32f_C1MR = addValues<SumsOfRuns, 1>;
+constexpr auto MeanKernel_32f_C3CMR = addValues<DoubleSums, 3>;
+
+Sum sumSelected(const Region<float, 1, true>& r) { return MeanKernel_32f_C1MR(r); }
+Sum sumSelected(const Region<float, 3, true>& r) { return MeanKernel_32f_C3CMR(r); }
+
+// --- The mean ---
 
 template <class T, int Channels> KelResult mean(const Region<T, Channels, true>& region, double* pMean) {
   if (!pMean) return kelErrNullPtr;
-  if (const KelResult wrong = region.check(kMaskStepOfMeans<T>)) return wrong;
+  if (const KelResult failed = region.check(kMaskStepOfMeans<T>)) return failed;
   const Sum sum = sumSelected(region);
   *pMean = sum.count == 0 ? 0 : sum.total / double(sum.count);
   return kelOk;
@@ -79,27 +92,29 @@ template <class T, int Channels> KelResult mean(const Region<T, Channels, true>&
 }  // namespace
 }  // namespace kel::statistics
 
+using namespace kel::statistics;
+
 KelResult keliMean_8u_C1MR(const uint8_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                            double* pMean) {
-  return kel::statistics::mean<uint8_t, 1>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, 1}, pMean);
+  return mean<uint8_t, 1>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, 1}, pMean);
 }
 KelResult keliMean_16u_C1MR(const uint16_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                             double* pMean) {
-  return kel::statistics::mean<uint16_t, 1>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, 1}, pMean);
+  return mean<uint16_t, 1>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, 1}, pMean);
 }
 KelResult keliMean_32f_C1MR(const float* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                             double* pMean) {
-  return kel::statistics::mean<float, 1>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, 1}, pMean);
+  return mean<float, 1>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, 1}, pMean);
 }
 KelResult keliMean_8u_C3CMR(const uint8_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                             int coi, double* pMean) {
-  return kel::statistics::mean<uint8_t, 3>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, coi}, pMean);
+  return mean<uint8_t, 3>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, coi}, pMean);
 }
 KelResult keliMean_16u_C3CMR(const uint16_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                              int coi, double* pMean) {
-  return kel::statistics::mean<uint16_t, 3>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, coi}, pMean);
+  return mean<uint16_t, 3>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, coi}, pMean);
 }
 KelResult keliMean_32f_C3CMR(const float* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                              int coi, double* pMean) {
-  return kel::statistics::mean<float, 3>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, coi}, pMean);
+  return mean<float, 3>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, coi}, pMean);
 }

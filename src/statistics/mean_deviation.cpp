@@ -44,9 +44,9 @@ template <bool OnlyAtEnd> class Sums {
  public:
   double sum = 0, squares = 0;
 
-  template <int Count> void add(const Floats (&step)[Count]) {
-    Floats values = step[0], products = step[0] * step[0];
-    for (int i = 1; i < Count; ++i) values += step[i], products += step[i] * step[i];
+  template <int Count> void add(const Floats (&block)[Count]) {
+    Floats values = block[0], products = block[0] * block[0];
+    for (int i = 1; i < Count; ++i) values += block[i], products += block[i] * block[i];
     values_ += values;
     products_ += products;
   }
@@ -84,7 +84,7 @@ Moments addValues(const Region<float, Channels, Masked>& r, int64_t head = 0) {
   return {double(count), total.sum, total.squares};
 }
 
-// Channels, whether masked; rows side by side, pixels of each in a step, whether emptied only at the end.
+// Channels, whether masked; rows side by side, pixels of each in a block, whether emptied only at the end.
 constexpr auto MeanStdDevKernelSmall_32f_C1R = addValues<1, false, 2, 8, true>;
 constexpr auto MeanStdDevKernelAligned_32f_C1R = addValues<1, false, 1, 4>;
 constexpr auto MeanStdDevKernel_32f_C1R = addValues<1, false, 2, 8>;
@@ -113,13 +113,13 @@ Moments moments(const Region<float, 3, false>& r) {
 Moments moments(const Region<float, 1, true>& r) { return MeanStdDevKernel_32f_C1MR(r, 0); }
 Moments moments(const Region<float, 3, true>& r) { return MeanStdDevKernel_32f_C3CMR(r, 0); }
 
-// Second pass: squares of the deviations from the mean. Each of a step's two vectors has lanes of its
+// Second pass: squares of the deviations from the mean. Each of a block's two vectors has lanes of its
 // own, and they are emptied only at the end.
 struct Deviations {
   Floats squares[2] = {};
 
-  template <int Count> void add(const Floats (&step)[Count]) {
-    for (int i = 0; i < Count; ++i) squares[i] += step[i] * step[i];
+  template <int Count> void add(const Floats (&block)[Count]) {
+    for (int i = 0; i < Count; ++i) squares[i] += block[i] * block[i];
   }
   void endRows() {}
 };
@@ -139,7 +139,7 @@ double StdDevAroundMeanKernel_32f(const Region<float, Channels, Masked>& r, floa
 
 template <class T, int Channels, bool Masked>
 KelResult meanDeviation(const Region<T, Channels, Masked>& region, double* pMean, double* pStdDev) {
-  if (const KelResult wrong = region.check(kMaskStepOfMeans<T>)) return wrong;
+  if (const KelResult failed = region.check(kMaskStepOfMeans<T>)) return failed;
   const Moments m = moments(region);
   double mean = 0, deviation = 0;
   if (m.count > 0) {
@@ -161,57 +161,50 @@ KelResult meanDeviation(const Region<T, Channels, Masked>& region, double* pMean
 }  // namespace
 }  // namespace kel::statistics
 
+using namespace kel::statistics;
+
 KelResult keliMean_StdDev_8u_C1R(const uint8_t* pSrc, int srcStep, KelSize roiSize, double* pMean, double* pStdDev) {
-  return kel::statistics::meanDeviation<uint8_t, 1, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, 1}, pMean, pStdDev);
+  return meanDeviation<uint8_t, 1, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, 1}, pMean, pStdDev);
 }
 KelResult keliMean_StdDev_16u_C1R(const uint16_t* pSrc, int srcStep, KelSize roiSize, double* pMean, double* pStdDev) {
-  return kel::statistics::meanDeviation<uint16_t, 1, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, 1}, pMean,
-                                                            pStdDev);
+  return meanDeviation<uint16_t, 1, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, 1}, pMean, pStdDev);
 }
 KelResult keliMean_StdDev_32f_C1R(const float* pSrc, int srcStep, KelSize roiSize, double* pMean, double* pStdDev) {
-  return kel::statistics::meanDeviation<float, 1, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, 1}, pMean, pStdDev);
+  return meanDeviation<float, 1, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, 1}, pMean, pStdDev);
 }
 KelResult keliMean_StdDev_8u_C3CR(const uint8_t* pSrc, int srcStep, KelSize roiSize, int coi, double* pMean,
                                   double* pStdDev) {
-  return kel::statistics::meanDeviation<uint8_t, 3, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, coi}, pMean,
-                                                           pStdDev);
+  return meanDeviation<uint8_t, 3, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, coi}, pMean, pStdDev);
 }
 KelResult keliMean_StdDev_16u_C3CR(const uint16_t* pSrc, int srcStep, KelSize roiSize, int coi, double* pMean,
                                    double* pStdDev) {
-  return kel::statistics::meanDeviation<uint16_t, 3, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, coi}, pMean,
-                                                            pStdDev);
+  return meanDeviation<uint16_t, 3, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, coi}, pMean, pStdDev);
 }
 KelResult keliMean_StdDev_32f_C3CR(const float* pSrc, int srcStep, KelSize roiSize, int coi, double* pMean,
                                    double* pStdDev) {
-  return kel::statistics::meanDeviation<float, 3, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, coi}, pMean, pStdDev);
+  return meanDeviation<float, 3, false>({{pSrc, srcStep}, {nullptr, 0}, roiSize, coi}, pMean, pStdDev);
 }
 KelResult keliMean_StdDev_8u_C1MR(const uint8_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                                   double* pMean, double* pStdDev) {
-  return kel::statistics::meanDeviation<uint8_t, 1, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, 1}, pMean,
-                                                          pStdDev);
+  return meanDeviation<uint8_t, 1, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, 1}, pMean, pStdDev);
 }
 KelResult keliMean_StdDev_16u_C1MR(const uint16_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
                                    KelSize roiSize, double* pMean, double* pStdDev) {
-  return kel::statistics::meanDeviation<uint16_t, 1, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, 1}, pMean,
-                                                           pStdDev);
+  return meanDeviation<uint16_t, 1, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, 1}, pMean, pStdDev);
 }
 KelResult keliMean_StdDev_32f_C1MR(const float* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                                    double* pMean, double* pStdDev) {
-  return kel::statistics::meanDeviation<float, 1, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, 1}, pMean,
-                                                        pStdDev);
+  return meanDeviation<float, 1, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, 1}, pMean, pStdDev);
 }
 KelResult keliMean_StdDev_8u_C3CMR(const uint8_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
                                    KelSize roiSize, int coi, double* pMean, double* pStdDev) {
-  return kel::statistics::meanDeviation<uint8_t, 3, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, coi}, pMean,
-                                                          pStdDev);
+  return meanDeviation<uint8_t, 3, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, coi}, pMean, pStdDev);
 }
 KelResult keliMean_StdDev_16u_C3CMR(const uint16_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep,
                                     KelSize roiSize, int coi, double* pMean, double* pStdDev) {
-  return kel::statistics::meanDeviation<uint16_t, 3, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, coi}, pMean,
-                                                           pStdDev);
+  return meanDeviation<uint16_t, 3, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, coi}, pMean, pStdDev);
 }
 KelResult keliMean_StdDev_32f_C3CMR(const float* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                                     int coi, double* pMean, double* pStdDev) {
-  return kel::statistics::meanDeviation<float, 3, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, coi}, pMean,
-                                                        pStdDev);
+  return meanDeviation<float, 3, true>({{pSrc, srcStep}, {pMask, maskStep}, roiSize, coi}, pMean, pStdDev);
 }

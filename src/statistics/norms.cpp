@@ -38,8 +38,8 @@ template <KelNormKind Norm, class T, int Channels>
 [[gnu::flatten]] KelResult norm(Rows<const T> image, Rows<const uint8_t> mask, KelSize size, int channel,
                                 double* pNorm) {
   if (!pNorm) return kelErrNullPtr;
-  if (const KelResult wrong = checkStatistic<T, Channels, true>({image}, mask, size, channel, MaskStep::afterImages)) {
-    return wrong;
+  if (const KelResult failed = checkStatistic<T, Channels, true>({image}, mask, size, channel, MaskStep::afterImages)) {
+    return failed;
   }
   *pNorm = rooted<Norm>(measureAll<NormOf::image, Norm, Channels, T>({image, image, mask, size, channel}).first);
   return kelOk;
@@ -49,7 +49,7 @@ template <KelNormKind Norm, class T, int Channels>
 [[gnu::flatten]] KelResult normDiff(Rows<const T> a, Rows<const T> b, Rows<const uint8_t> mask, KelSize size,
                                     int channel, double* pNorm) {
   if (!pNorm) return kelErrNullPtr;
-  if (const KelResult wrong = checkStatistic<T, Channels, true>({a, b}, mask, size, channel)) return wrong;
+  if (const KelResult failed = checkStatistic<T, Channels, true>({a, b}, mask, size, channel)) return failed;
   *pNorm = rooted<Norm>(measureAll<NormOf::difference, Norm, Channels, T>({a, b, mask, size, channel}).first);
   return kelOk;
 }
@@ -58,7 +58,7 @@ template <KelNormKind Norm, class T, int Channels>
 [[gnu::flatten]] KelResult normRel(Rows<const T> a, Rows<const T> b, Rows<const uint8_t> mask, KelSize size,
                                    int channel, double* pNorm) {
   if (!pNorm) return kelErrNullPtr;
-  if (const KelResult wrong = checkStatistic<T, Channels, true>({a, b}, mask, size, channel)) return wrong;
+  if (const KelResult failed = checkStatistic<T, Channels, true>({a, b}, mask, size, channel)) return failed;
   const auto [difference, second] = measureAll<NormOf::relative, Norm, Channels, T>({a, b, mask, size, channel});
   if (second != 0) {
     *pNorm = rooted<Norm>(difference / second);
@@ -73,255 +73,222 @@ template <KelNormKind Norm, class T, int Channels>
 }  // namespace
 }  // namespace kel::statistics
 
+using namespace kel::statistics;
+
 KelResult keliNorm_Inf_8u_C1MR(const uint8_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                                double* pNorm) {
-  return kel::statistics::norm<kelNormInf, uint8_t, 1>({pSrc, srcStep}, {pMask, maskStep}, roiSize, 1, pNorm);
+  return norm<kelNormInf, uint8_t, 1>({pSrc, srcStep}, {pMask, maskStep}, roiSize, 1, pNorm);
 }
 KelResult keliNorm_Inf_8u_C3CMR(const uint8_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                                 int coi, double* pNorm) {
-  return kel::statistics::norm<kelNormInf, uint8_t, 3>({pSrc, srcStep}, {pMask, maskStep}, roiSize, coi, pNorm);
+  return norm<kelNormInf, uint8_t, 3>({pSrc, srcStep}, {pMask, maskStep}, roiSize, coi, pNorm);
 }
 KelResult keliNorm_Inf_16u_C1MR(const uint16_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                                 double* pNorm) {
-  return kel::statistics::norm<kelNormInf, uint16_t, 1>({pSrc, srcStep}, {pMask, maskStep}, roiSize, 1, pNorm);
+  return norm<kelNormInf, uint16_t, 1>({pSrc, srcStep}, {pMask, maskStep}, roiSize, 1, pNorm);
 }
 KelResult keliNorm_Inf_16u_C3CMR(const uint16_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                                  int coi, double* pNorm) {
-  return kel::statistics::norm<kelNormInf, uint16_t, 3>({pSrc, srcStep}, {pMask, maskStep}, roiSize, coi, pNorm);
+  return norm<kelNormInf, uint16_t, 3>({pSrc, srcStep}, {pMask, maskStep}, roiSize, coi, pNorm);
 }
 KelResult keliNorm_Inf_32f_C1MR(const float* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                                 double* pNorm) {
-  return kel::statistics::norm<kelNormInf, float, 1>({pSrc, srcStep}, {pMask, maskStep}, roiSize, 1, pNorm);
+  return norm<kelNormInf, float, 1>({pSrc, srcStep}, {pMask, maskStep}, roiSize, 1, pNorm);
 }
 KelResult keliNorm_Inf_32f_C3CMR(const float* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                                  int coi, double* pNorm) {
-  return kel::statistics::norm<kelNormInf, float, 3>({pSrc, srcStep}, {pMask, maskStep}, roiSize, coi, pNorm);
+  return norm<kelNormInf, float, 3>({pSrc, srcStep}, {pMask, maskStep}, roiSize, coi, pNorm);
 }
 KelResult keliNorm_L1_8u_C1MR(const uint8_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                               double* pNorm) {
-  return kel::statistics::norm<kelNormL1, uint8_t, 1>({pSrc, srcStep}, {pMask, maskStep}, roiSize, 1, pNorm);
+  return norm<kelNormL1, uint8_t, 1>({pSrc, srcStep}, {pMask, maskStep}, roiSize, 1, pNorm);
 }
 KelResult keliNorm_L1_8u_C3CMR(const uint8_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                                int coi, double* pNorm) {
-  return kel::statistics::norm<kelNormL1, uint8_t, 3>({pSrc, srcStep}, {pMask, maskStep}, roiSize, coi, pNorm);
+  return norm<kelNormL1, uint8_t, 3>({pSrc, srcStep}, {pMask, maskStep}, roiSize, coi, pNorm);
 }
 KelResult keliNorm_L1_16u_C1MR(const uint16_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                                double* pNorm) {
-  return kel::statistics::norm<kelNormL1, uint16_t, 1>({pSrc, srcStep}, {pMask, maskStep}, roiSize, 1, pNorm);
+  return norm<kelNormL1, uint16_t, 1>({pSrc, srcStep}, {pMask, maskStep}, roiSize, 1, pNorm);
 }
 KelResult keliNorm_L1_16u_C3CMR(const uint16_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                                 int coi, double* pNorm) {
-  return kel::statistics::norm<kelNormL1, uint16_t, 3>({pSrc, srcStep}, {pMask, maskStep}, roiSize, coi, pNorm);
+  return norm<kelNormL1, uint16_t, 3>({pSrc, srcStep}, {pMask, maskStep}, roiSize, coi, pNorm);
 }
 KelResult keliNorm_L1_32f_C1MR(const float* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                                double* pNorm) {
-  return kel::statistics::norm<kelNormL1, float, 1>({pSrc, srcStep}, {pMask, maskStep}, roiSize, 1, pNorm);
+  return norm<kelNormL1, float, 1>({pSrc, srcStep}, {pMask, maskStep}, roiSize, 1, pNorm);
 }
 KelResult keliNorm_L1_32f_C3CMR(const float* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                                 int coi, double* pNorm) {
-  return kel::statistics::norm<kelNormL1, float, 3>({pSrc, srcStep}, {pMask, maskStep}, roiSize, coi, pNorm);
+  return norm<kelNormL1, float, 3>({pSrc, srcStep}, {pMask, maskStep}, roiSize, coi, pNorm);
 }
 KelResult keliNorm_L2_8u_C1MR(const uint8_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                               double* pNorm) {
-  return kel::statistics::norm<kelNormL2, uint8_t, 1>({pSrc, srcStep}, {pMask, maskStep}, roiSize, 1, pNorm);
+  return norm<kelNormL2, uint8_t, 1>({pSrc, srcStep}, {pMask, maskStep}, roiSize, 1, pNorm);
 }
 KelResult keliNorm_L2_8u_C3CMR(const uint8_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                                int coi, double* pNorm) {
-  return kel::statistics::norm<kelNormL2, uint8_t, 3>({pSrc, srcStep}, {pMask, maskStep}, roiSize, coi, pNorm);
+  return norm<kelNormL2, uint8_t, 3>({pSrc, srcStep}, {pMask, maskStep}, roiSize, coi, pNorm);
 }
 KelResult keliNorm_L2_16u_C1MR(const uint16_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                                double* pNorm) {
-  return kel::statistics::norm<kelNormL2, uint16_t, 1>({pSrc, srcStep}, {pMask, maskStep}, roiSize, 1, pNorm);
+  return norm<kelNormL2, uint16_t, 1>({pSrc, srcStep}, {pMask, maskStep}, roiSize, 1, pNorm);
 }
 KelResult keliNorm_L2_16u_C3CMR(const uint16_t* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                                 int coi, double* pNorm) {
-  return kel::statistics::norm<kelNormL2, uint16_t, 3>({pSrc, srcStep}, {pMask, maskStep}, roiSize, coi, pNorm);
+  return norm<kelNormL2, uint16_t, 3>({pSrc, srcStep}, {pMask, maskStep}, roiSize, coi, pNorm);
 }
 KelResult keliNorm_L2_32f_C1MR(const float* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                                double* pNorm) {
-  return kel::statistics::norm<kelNormL2, float, 1>({pSrc, srcStep}, {pMask, maskStep}, roiSize, 1, pNorm);
+  return norm<kelNormL2, float, 1>({pSrc, srcStep}, {pMask, maskStep}, roiSize, 1, pNorm);
 }
 KelResult keliNorm_L2_32f_C3CMR(const float* pSrc, int srcStep, const uint8_t* pMask, int maskStep, KelSize roiSize,
                                 int coi, double* pNorm) {
-  return kel::statistics::norm<kelNormL2, float, 3>({pSrc, srcStep}, {pMask, maskStep}, roiSize, coi, pNorm);
+  return norm<kelNormL2, float, 3>({pSrc, srcStep}, {pMask, maskStep}, roiSize, coi, pNorm);
 }
 KelResult keliNormDiff_Inf_8u_C1MR(const uint8_t* pSrc1, int src1Step, const uint8_t* pSrc2, int src2Step,
                                    const uint8_t* pMask, int maskStep, KelSize roiSize, double* pNorm) {
-  return kel::statistics::normDiff<kelNormInf, uint8_t, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep},
-                                                           roiSize, 1, pNorm);
+  return normDiff<kelNormInf, uint8_t, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize, 1, pNorm);
 }
 KelResult keliNormDiff_Inf_8u_C3CMR(const uint8_t* pSrc1, int src1Step, const uint8_t* pSrc2, int src2Step,
                                     const uint8_t* pMask, int maskStep, KelSize roiSize, int coi, double* pNorm) {
-  return kel::statistics::normDiff<kelNormInf, uint8_t, 3>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep},
-                                                           roiSize, coi, pNorm);
+  return normDiff<kelNormInf, uint8_t, 3>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize, coi, pNorm);
 }
 KelResult keliNormDiff_Inf_16u_C1MR(const uint16_t* pSrc1, int src1Step, const uint16_t* pSrc2, int src2Step,
                                     const uint8_t* pMask, int maskStep, KelSize roiSize, double* pNorm) {
-  return kel::statistics::normDiff<kelNormInf, uint16_t, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep},
-                                                            roiSize, 1, pNorm);
+  return normDiff<kelNormInf, uint16_t, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize, 1, pNorm);
 }
 KelResult keliNormDiff_Inf_16u_C3CMR(const uint16_t* pSrc1, int src1Step, const uint16_t* pSrc2, int src2Step,
                                      const uint8_t* pMask, int maskStep, KelSize roiSize, int coi, double* pNorm) {
-  return kel::statistics::normDiff<kelNormInf, uint16_t, 3>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep},
-                                                            roiSize, coi, pNorm);
+  return normDiff<kelNormInf, uint16_t, 3>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize, coi,
+                                           pNorm);
 }
 KelResult keliNormDiff_Inf_32f_C1MR(const float* pSrc1, int src1Step, const float* pSrc2, int src2Step,
                                     const uint8_t* pMask, int maskStep, KelSize roiSize, double* pNorm) {
-  return kel::statistics::normDiff<kelNormInf, float, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep},
-                                                         roiSize, 1, pNorm);
+  return normDiff<kelNormInf, float, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize, 1, pNorm);
 }
 KelResult keliNormDiff_Inf_32f_C3CMR(const float* pSrc1, int src1Step, const float* pSrc2, int src2Step,
                                      const uint8_t* pMask, int maskStep, KelSize roiSize, int coi, double* pNorm) {
-  return kel::statistics::normDiff<kelNormInf, float, 3>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep},
-                                                         roiSize, coi, pNorm);
+  return normDiff<kelNormInf, float, 3>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize, coi, pNorm);
 }
 KelResult keliNormDiff_L1_8u_C1MR(const uint8_t* pSrc1, int src1Step, const uint8_t* pSrc2, int src2Step,
                                   const uint8_t* pMask, int maskStep, KelSize roiSize, double* pNorm) {
-  return kel::statistics::normDiff<kelNormL1, uint8_t, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep},
-                                                          roiSize, 1, pNorm);
+  return normDiff<kelNormL1, uint8_t, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize, 1, pNorm);
 }
 KelResult keliNormDiff_L1_8u_C3CMR(const uint8_t* pSrc1, int src1Step, const uint8_t* pSrc2, int src2Step,
                                    const uint8_t* pMask, int maskStep, KelSize roiSize, int coi, double* pNorm) {
-  return kel::statistics::normDiff<kelNormL1, uint8_t, 3>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep},
-                                                          roiSize, coi, pNorm);
+  return normDiff<kelNormL1, uint8_t, 3>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize, coi, pNorm);
 }
 KelResult keliNormDiff_L1_16u_C1MR(const uint16_t* pSrc1, int src1Step, const uint16_t* pSrc2, int src2Step,
                                    const uint8_t* pMask, int maskStep, KelSize roiSize, double* pNorm) {
-  return kel::statistics::normDiff<kelNormL1, uint16_t, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep},
-                                                           roiSize, 1, pNorm);
+  return normDiff<kelNormL1, uint16_t, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize, 1, pNorm);
 }
 KelResult keliNormDiff_L1_16u_C3CMR(const uint16_t* pSrc1, int src1Step, const uint16_t* pSrc2, int src2Step,
                                     const uint8_t* pMask, int maskStep, KelSize roiSize, int coi, double* pNorm) {
-  return kel::statistics::normDiff<kelNormL1, uint16_t, 3>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep},
-                                                           roiSize, coi, pNorm);
+  return normDiff<kelNormL1, uint16_t, 3>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize, coi, pNorm);
 }
 KelResult keliNormDiff_L1_32f_C1MR(const float* pSrc1, int src1Step, const float* pSrc2, int src2Step,
                                    const uint8_t* pMask, int maskStep, KelSize roiSize, double* pNorm) {
-  return kel::statistics::normDiff<kelNormL1, float, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep},
-                                                        roiSize, 1, pNorm);
+  return normDiff<kelNormL1, float, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize, 1, pNorm);
 }
 KelResult keliNormDiff_L1_32f_C3CMR(const float* pSrc1, int src1Step, const float* pSrc2, int src2Step,
                                     const uint8_t* pMask, int maskStep, KelSize roiSize, int coi, double* pNorm) {
-  return kel::statistics::normDiff<kelNormL1, float, 3>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep},
-                                                        roiSize, coi, pNorm);
+  return normDiff<kelNormL1, float, 3>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize, coi, pNorm);
 }
 KelResult keliNormDiff_L2_8u_C1MR(const uint8_t* pSrc1, int src1Step, const uint8_t* pSrc2, int src2Step,
                                   const uint8_t* pMask, int maskStep, KelSize roiSize, double* pNorm) {
-  return kel::statistics::normDiff<kelNormL2, uint8_t, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep},
-                                                          roiSize, 1, pNorm);
+  return normDiff<kelNormL2, uint8_t, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize, 1, pNorm);
 }
 KelResult keliNormDiff_L2_8u_C3CMR(const uint8_t* pSrc1, int src1Step, const uint8_t* pSrc2, int src2Step,
                                    const uint8_t* pMask, int maskStep, KelSize roiSize, int coi, double* pNorm) {
-  return kel::statistics::normDiff<kelNormL2, uint8_t, 3>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep},
-                                                          roiSize, coi, pNorm);
+  return normDiff<kelNormL2, uint8_t, 3>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize, coi, pNorm);
 }
 KelResult keliNormDiff_L2_16u_C1MR(const uint16_t* pSrc1, int src1Step, const uint16_t* pSrc2, int src2Step,
                                    const uint8_t* pMask, int maskStep, KelSize roiSize, double* pNorm) {
-  return kel::statistics::normDiff<kelNormL2, uint16_t, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep},
-                                                           roiSize, 1, pNorm);
+  return normDiff<kelNormL2, uint16_t, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize, 1, pNorm);
 }
 KelResult keliNormDiff_L2_16u_C3CMR(const uint16_t* pSrc1, int src1Step, const uint16_t* pSrc2, int src2Step,
                                     const uint8_t* pMask, int maskStep, KelSize roiSize, int coi, double* pNorm) {
-  return kel::statistics::normDiff<kelNormL2, uint16_t, 3>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep},
-                                                           roiSize, coi, pNorm);
+  return normDiff<kelNormL2, uint16_t, 3>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize, coi, pNorm);
 }
 KelResult keliNormDiff_L2_32f_C1MR(const float* pSrc1, int src1Step, const float* pSrc2, int src2Step,
                                    const uint8_t* pMask, int maskStep, KelSize roiSize, double* pNorm) {
-  return kel::statistics::normDiff<kelNormL2, float, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep},
-                                                        roiSize, 1, pNorm);
+  return normDiff<kelNormL2, float, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize, 1, pNorm);
 }
 KelResult keliNormDiff_L2_32f_C3CMR(const float* pSrc1, int src1Step, const float* pSrc2, int src2Step,
                                     const uint8_t* pMask, int maskStep, KelSize roiSize, int coi, double* pNorm) {
-  return kel::statistics::normDiff<kelNormL2, float, 3>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep},
-                                                        roiSize, coi, pNorm);
+  return normDiff<kelNormL2, float, 3>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize, coi, pNorm);
 }
 KelResult keliNormRel_Inf_8u_C1MR(const uint8_t* pSrc1, int src1Step, const uint8_t* pSrc2, int src2Step,
                                   const uint8_t* pMask, int maskStep, KelSize roiSize, double* pNorm) {
-  return kel::statistics::normRel<kelNormInf, uint8_t, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep},
-                                                          roiSize, 1, pNorm);
+  return normRel<kelNormInf, uint8_t, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize, 1, pNorm);
 }
 KelResult keliNormRel_Inf_8u_C3CMR(const uint8_t* pSrc1, int src1Step, const uint8_t* pSrc2, int src2Step,
                                    const uint8_t* pMask, int maskStep, KelSize roiSize, int coi, double* pNorm) {
-  return kel::statistics::normRel<kelNormInf, uint8_t, 3>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep},
-                                                          roiSize, coi, pNorm);
+  return normRel<kelNormInf, uint8_t, 3>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize, coi, pNorm);
 }
 KelResult keliNormRel_Inf_16u_C1MR(const uint16_t* pSrc1, int src1Step, const uint16_t* pSrc2, int src2Step,
                                    const uint8_t* pMask, int maskStep, KelSize roiSize, double* pNorm) {
-  return kel::statistics::normRel<kelNormInf, uint16_t, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep},
-                                                           roiSize, 1, pNorm);
+  return normRel<kelNormInf, uint16_t, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize, 1, pNorm);
 }
 KelResult keliNormRel_Inf_16u_C3CMR(const uint16_t* pSrc1, int src1Step, const uint16_t* pSrc2, int src2Step,
                                     const uint8_t* pMask, int maskStep, KelSize roiSize, int coi, double* pNorm) {
-  return kel::statistics::normRel<kelNormInf, uint16_t, 3>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep},
-                                                           roiSize, coi, pNorm);
+  return normRel<kelNormInf, uint16_t, 3>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize, coi, pNorm);
 }
 KelResult keliNormRel_Inf_32f_C1MR(const float* pSrc1, int src1Step, const float* pSrc2, int src2Step,
                                    const uint8_t* pMask, int maskStep, KelSize roiSize, double* pNorm) {
-  return kel::statistics::normRel<kelNormInf, float, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep},
-                                                        roiSize, 1, pNorm);
+  return normRel<kelNormInf, float, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize, 1, pNorm);
 }
 KelResult keliNormRel_Inf_32f_C3CMR(const float* pSrc1, int src1Step, const float* pSrc2, int src2Step,
                                     const uint8_t* pMask, int maskStep, KelSize roiSize, int coi, double* pNorm) {
-  return kel::statistics::normRel<kelNormInf, float, 3>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep},
-                                                        roiSize, coi, pNorm);
+  return normRel<kelNormInf, float, 3>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize, coi, pNorm);
 }
 KelResult keliNormRel_L1_8u_C1MR(const uint8_t* pSrc1, int src1Step, const uint8_t* pSrc2, int src2Step,
                                  const uint8_t* pMask, int maskStep, KelSize roiSize, double* pNorm) {
-  return kel::statistics::normRel<kelNormL1, uint8_t, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep},
-                                                         roiSize, 1, pNorm);
+  return normRel<kelNormL1, uint8_t, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize, 1, pNorm);
 }
 KelResult keliNormRel_L1_8u_C3CMR(const uint8_t* pSrc1, int src1Step, const uint8_t* pSrc2, int src2Step,
                                   const uint8_t* pMask, int maskStep, KelSize roiSize, int coi, double* pNorm) {
-  return kel::statistics::normRel<kelNormL1, uint8_t, 3>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep},
-                                                         roiSize, coi, pNorm);
+  return normRel<kelNormL1, uint8_t, 3>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize, coi, pNorm);
 }
 KelResult keliNormRel_L1_16u_C1MR(const uint16_t* pSrc1, int src1Step, const uint16_t* pSrc2, int src2Step,
                                   const uint8_t* pMask, int maskStep, KelSize roiSize, double* pNorm) {
-  return kel::statistics::normRel<kelNormL1, uint16_t, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep},
-                                                          roiSize, 1, pNorm);
+  return normRel<kelNormL1, uint16_t, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize, 1, pNorm);
 }
 KelResult keliNormRel_L1_16u_C3CMR(const uint16_t* pSrc1, int src1Step, const uint16_t* pSrc2, int src2Step,
                                    const uint8_t* pMask, int maskStep, KelSize roiSize, int coi, double* pNorm) {
-  return kel::statistics::normRel<kelNormL1, uint16_t, 3>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep},
-                                                          roiSize, coi, pNorm);
+  return normRel<kelNormL1, uint16_t, 3>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize, coi, pNorm);
 }
 KelResult keliNormRel_L1_32f_C1MR(const float* pSrc1, int src1Step, const float* pSrc2, int src2Step,
                                   const uint8_t* pMask, int maskStep, KelSize roiSize, double* pNorm) {
-  return kel::statistics::normRel<kelNormL1, float, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize,
-                                                       1, pNorm);
+  return normRel<kelNormL1, float, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize, 1, pNorm);
 }
 KelResult keliNormRel_L1_32f_C3CMR(const float* pSrc1, int src1Step, const float* pSrc2, int src2Step,
                                    const uint8_t* pMask, int maskStep, KelSize roiSize, int coi, double* pNorm) {
-  return kel::statistics::normRel<kelNormL1, float, 3>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize,
-                                                       coi, pNorm);
+  return normRel<kelNormL1, float, 3>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize, coi, pNorm);
 }
 KelResult keliNormRel_L2_8u_C1MR(const uint8_t* pSrc1, int src1Step, const uint8_t* pSrc2, int src2Step,
                                  const uint8_t* pMask, int maskStep, KelSize roiSize, double* pNorm) {
-  return kel::statistics::normRel<kelNormL2, uint8_t, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep},
-                                                         roiSize, 1, pNorm);
+  return normRel<kelNormL2, uint8_t, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize, 1, pNorm);
 }
 KelResult keliNormRel_L2_8u_C3CMR(const uint8_t* pSrc1, int src1Step, const uint8_t* pSrc2, int src2Step,
                                   const uint8_t* pMask, int maskStep, KelSize roiSize, int coi, double* pNorm) {
-  return kel::statistics::normRel<kelNormL2, uint8_t, 3>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep},
-                                                         roiSize, coi, pNorm);
+  return normRel<kelNormL2, uint8_t, 3>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize, coi, pNorm);
 }
 KelResult keliNormRel_L2_16u_C1MR(const uint16_t* pSrc1, int src1Step, const uint16_t* pSrc2, int src2Step,
                                   const uint8_t* pMask, int maskStep, KelSize roiSize, double* pNorm) {
-  return kel::statistics::normRel<kelNormL2, uint16_t, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep},
-                                                          roiSize, 1, pNorm);
+  return normRel<kelNormL2, uint16_t, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize, 1, pNorm);
 }
 KelResult keliNormRel_L2_16u_C3CMR(const uint16_t* pSrc1, int src1Step, const uint16_t* pSrc2, int src2Step,
                                    const uint8_t* pMask, int maskStep, KelSize roiSize, int coi, double* pNorm) {
-  return kel::statistics::normRel<kelNormL2, uint16_t, 3>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep},
-                                                          roiSize, coi, pNorm);
+  return normRel<kelNormL2, uint16_t, 3>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize, coi, pNorm);
 }
 KelResult keliNormRel_L2_32f_C1MR(const float* pSrc1, int src1Step, const float* pSrc2, int src2Step,
                                   const uint8_t* pMask, int maskStep, KelSize roiSize, double* pNorm) {
-  return kel::statistics::normRel<kelNormL2, float, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize,
-                                                       1, pNorm);
+  return normRel<kelNormL2, float, 1>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize, 1, pNorm);
 }
 KelResult keliNormRel_L2_32f_C3CMR(const float* pSrc1, int src1Step, const float* pSrc2, int src2Step,
                                    const uint8_t* pMask, int maskStep, KelSize roiSize, int coi, double* pNorm) {
-  return kel::statistics::normRel<kelNormL2, float, 3>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize,
-                                                       coi, pNorm);
+  return normRel<kelNormL2, float, 3>({pSrc1, src1Step}, {pSrc2, src2Step}, {pMask, maskStep}, roiSize, coi, pNorm);
 }

@@ -21,16 +21,17 @@ template <class V> int64_t sumOfLanes(V v) {
   return sum;
 }
 
-// Calls use(x, y, size) for parts of a region, of a few million pixels at most. More of them are too much for lanes of
-// single precision, in which a sum of ones stops at 2^24. Rows narrower than that stay whole, and so do pairs of them.
+// Calls use(x, y, size) for the parts of a region that are summed up in single precision: all of it up to a 4K frame, a
+// few rows of a larger one, pieces of very long rows. Large sums would lose some of every value that is added.
 template <class Use> void forEachPart(KelSize size, Use use) {
-  const bool isLong = std::max(size.width, size.height) > 1 << 16 || int64_t(size.width) * size.height > 1 << 22;
-  const int most = isLong ? 1 << 16 : 1 << 22;
-  const int width = std::min(size.width, most), height = std::max(most / width & -2, 2);
+  constexpr int64_t mostPixels = 1 << 23, longestSide = 1 << 17, few = 1 << 12;
+  const bool isWhole =
+      std::max(size.width, size.height) <= longestSide && int64_t(size.width) * size.height <= mostPixels;
+  const int64_t width = size.width <= longestSide ? size.width : few;
+  const int64_t height = isWhole ? size.height : std::max<int64_t>(few / width & -2, 2);  // even: rows may go in pairs
   for (int64_t y = 0; y < size.height; y += height) {
     for (int64_t x = 0; x < size.width; x += width) {
-      use(x, y,
-          KelSize{int(std::min<int64_t>(width, size.width - x)), int(std::min<int64_t>(height, size.height - y))});
+      use(x, y, KelSize{int(std::min(width, size.width - x)), int(std::min(height, size.height - y))});
     }
   }
 }

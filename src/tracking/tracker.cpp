@@ -203,37 +203,39 @@ KelResult initialise(KelOptFlowPyrLKState** state, KelSize region, int winSize, 
 }  // namespace
 }  // namespace kel::tracking
 
+using namespace kel::tracking;
+
 KelResult keliOpticalFlowPyrLKGetSize(int winSize, KelSize roiSize, KelDataKind dataType, int, int* pStateSize) {
-  return kel::tracking::stateSize(winSize, roiSize, dataType, pStateSize);
+  return stateSize(winSize, roiSize, dataType, pStateSize);
 }
 KelResult keliOpticalFlowPyrLKInit_8u_C1R(KelOptFlowPyrLKState** ppState, KelSize roiSize, int winSize, int hint,
                                           uint8_t* pStateBuf) {
-  return kel::tracking::initialise<uint8_t>(ppState, roiSize, winSize, hint, pStateBuf);
+  return initialise<uint8_t>(ppState, roiSize, winSize, hint, pStateBuf);
 }
 KelResult keliOpticalFlowPyrLKInit_16u_C1R(KelOptFlowPyrLKState** ppState, KelSize roiSize, int winSize, int hint,
                                            uint8_t* pStateBuf) {
-  return kel::tracking::initialise<uint16_t>(ppState, roiSize, winSize, hint, pStateBuf);
+  return initialise<uint16_t>(ppState, roiSize, winSize, hint, pStateBuf);
 }
 KelResult keliOpticalFlowPyrLKInit_32f_C1R(KelOptFlowPyrLKState** ppState, KelSize roiSize, int winSize, int hint,
                                            uint8_t* pStateBuf) {
-  return kel::tracking::initialise<float>(ppState, roiSize, winSize, hint, pStateBuf);
+  return initialise<float>(ppState, roiSize, winSize, hint, pStateBuf);
 }
 
 KelResult keliOpticalFlowPyrLK_8u_C1R(const KelPyramid* pPyr1, const KelPyramid* pPyr2, const KelPoint32f* pPrev,
                                       KelPoint32f* pNext, int8_t* pStatus, float* pError, int pointCount, int winSize,
                                       int maxLevel, int maxSteps, float threshold, KelOptFlowPyrLKState* pState) {
-  return kel::tracking::track<uint8_t>(pPyr1, pPyr2, {pPrev, pNext, pStatus, pError, pointCount}, winSize, maxLevel,
-                                       maxSteps, threshold, pState);
+  return track<uint8_t>(pPyr1, pPyr2, {pPrev, pNext, pStatus, pError, pointCount}, winSize, maxLevel, maxSteps,
+                        threshold, pState);
 }
 KelResult keliOpticalFlowPyrLK_16u_C1R(const KelPyramid* pPyr1, const KelPyramid* pPyr2, const KelPoint32f* pPrev,
                                        KelPoint32f* pNext, int8_t* pStatus, float* pError, int pointCount, int winSize,
                                        int maxLevel, int maxSteps, float threshold, KelOptFlowPyrLKState* pState) {
-  return kel::tracking::track<uint16_t>(pPyr1, pPyr2, {pPrev, pNext, pStatus, pError, pointCount}, winSize, maxLevel,
-                                        maxSteps, threshold, pState);
+  return track<uint16_t>(pPyr1, pPyr2, {pPrev, pNext, pStatus, pError, pointCount}, winSize, maxLevel, maxSteps,
+                         threshold, pState);
 }
 KelResult keliOpticalFlowPyrLK_32f_C1R(const KelPyramid* pPyr1, const KelPyramid* pPyr2, const KelPoint32f* pPrev,
                                        KelPoint32f* pNext, int8_t* pStatus, float* pError, int pointCount, int winSize,
                                        int maxLevel, int maxSteps, float threshold, KelOptFlowPyrLKState* pState) {
-  return kel::tracking::track<float>(pPyr1, pPyr2, {pPrev, pNext, pStatus, pError, pointCount}, winSize, maxLevel,
-                                     maxSteps, threshold, pState);
+  return track<float>(pPyr1, pPyr2, {pPrev, pNext, pStatus, pError, pointCount}, winSize, maxLevel, maxSteps, threshold,
+                      pState);
 }

@@ -13,7 +13,7 @@ template <class T> T difference(T a, T b) { return T(std::abs(a - b)); }
 template <class T> using Difference = KelResult(const T*, int, const T*, int, T*, int, KelSize);
 template <class T, class Value> using ToConstant = KelResult(const T*, int, T*, int, KelSize, Value);
 
-template <class T> void checkImages(Difference<T>* run, int channels) {
+template <class T> void checkPairs(Difference<T>* run, int channels) {
   for (int width = 1; width < 40; ++width) {
     Image<T> a(width, 3, channels, {.gap = width % 3 * int(sizeof(T)), .shift = width % 2});
     Image<T> b(width, 3, channels), out(width, 3, channels, {.gap = int(sizeof(T))}), expected(width, 3, channels);
@@ -37,10 +37,10 @@ template <class T, class Value> void checkConstant(ToConstant<T, Value>* run, Va
 }
 
 TEST(AbsoluteDifference, EveryTypeAndWidth) {
-  checkImages<uint8_t>(keliAbsDiff_8u_C1R, 1);
-  checkImages<uint8_t>(keliAbsDiff_8u_C3R, 3);
-  checkImages<uint16_t>(keliAbsDiff_16u_C1R, 1);
-  checkImages<float>(keliAbsDiff_32f_C1R, 1);
+  checkPairs<uint8_t>(keliAbsDiff_8u_C1R, 1);
+  checkPairs<uint8_t>(keliAbsDiff_8u_C3R, 3);
+  checkPairs<uint16_t>(keliAbsDiff_16u_C1R, 1);
+  checkPairs<float>(keliAbsDiff_32f_C1R, 1);
   for (const auto& [value, of8u, of16u] :
        {std::tuple<int, uint8_t, uint16_t>{-5, 0, 0}, {100, 100, 100}, {70000, 255, 65535}, {INT32_MIN, 0, 0}}) {
     checkConstant<uint8_t>(keliAbsDiffC_8u_C1R, value, of8u);

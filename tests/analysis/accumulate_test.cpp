@@ -18,7 +18,7 @@ template <class T> struct Frames {
 template <class T, class Run, class Reference> void sweep(bool masked, Run run, Reference reference) {
   for (int width = 1; width < 20; ++width) {
     const test::Layout layout{.gap = width % 4 * int(sizeof(T)), .shift = width % 3};
-    Image<T> a(width, 3, 1, layout), b(width, 3, 1, layout);
+    Image<T> a(width, 3, 1, layout), b(width, 3, 1, {.gap = 5 * int(sizeof(T)), .shift = 1});
     Image<uint8_t> mask(width, 3);
     Image<float> sum(width, 3, 1, {.gap = 4, .shift = width % 5});
     a.randomize(1), b.randomize(2), sum.randomize(3);

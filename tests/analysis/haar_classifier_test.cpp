@@ -258,20 +258,28 @@ TEST(HaarClassifier, PlacesInTheUpperHalfOfTheMask) {
             kelErrSizeTooLarge);
 }
 
+// The lower corners lie further from the first row than 32 bits count.
 TEST(HaarClassifier, RowsFarApart) {
   const test::FarRows<float> sums(10);
+  const test::FarRows<int32_t> intSums(10);
   sums.row(9)[4] = 5;
+  intSums.row(9)[4] = 5;
   const KelRect rect{0, 0, 4, 9};
-  const int one[] = {1};
+  const int one[] = {1}, intNone[] = {0}, intNorm = 1;
   const float value[] = {1}, none[] = {0}, norm = 1;
   const test::Buffer memory(200);
   auto* const state = memory.as<KelHaarClassifier>();
+  const auto expectKept = [&](auto apply, const auto& table, const auto& norm, auto... scaleFactor) {
+    uint8_t mask = 1;
+    int positive = 0;
+    EXPECT_EQ(apply(table.row(0), table.step, &norm, 4, &mask, 1, {1, 1}, &positive, 1, state, scaleFactor...), kelOk);
+    EXPECT_EQ(positive, 1);
+  };
   ASSERT_EQ(keliHaarClassifierInit_32f(state, &rect, value, value, none, value, one, 1), kelOk);
-  uint8_t mask = 1;
-  int positive = 0;
-  EXPECT_EQ(keliApplyHaarClassifier_32f_C1R(sums.row(0), sums.step, &norm, 4, &mask, 1, {1, 1}, &positive, 1, state),
-            kelOk);
-  EXPECT_EQ(positive, 1);
+  expectKept(keliApplyHaarClassifier_32f_C1R, sums, norm);
+  expectKept(keliApplyHaarClassifier_32s32f_C1R, intSums, norm);
+  ASSERT_EQ(keliHaarClassifierInit_32s(state, &rect, one, one, intNone, one, one, 1), kelOk);
+  expectKept(keliApplyHaarClassifier_32s_C1RSfs, intSums, intNorm, 0);
 }
 
 TEST(HaarClassifier, SizesAndArguments) {

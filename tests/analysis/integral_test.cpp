@@ -62,7 +62,7 @@ TEST(Integral, SumsOfEverythingAboveAndLeft) {
     src.randomize(uint32_t(size.width));
     const int w = size.width + 1, h = size.height + 1;
     Image<float> floats(w, h, 1, {.gap = 8}), sums(w, h);
-    Image<int32_t> ints(w, h, 1, {.gap = 4}), intSums(w, h), intSquares(w, h);
+    Image<int32_t> ints(w, h, 1, {.gap = 4}), intSums(w, h), intSquares(w, h, 1, {.gap = 8});
     Image<double> squares(w, h, 1, {.gap = 8}), squares2(w, h);
     ASSERT_EQ(keliIntegral_8u32f_C1R(src.at(), src.step, floats.at(), floats.step, size, 2.5f), kelOk);
     expectStraight(src, 1, 2.5f, floats);
@@ -91,7 +91,7 @@ TEST(Integral, SumsOfEverythingAboveAndLeft) {
   }
 }
 
-// One rounding for each element, also where a float cannot hold the sum any more.
+// One rounding for each element, also where a float cannot hold the sum.
 TEST(Integral, LargeFloatSumsRoundOnce) {
   Image<uint8_t> src(1000, 300);
   src.randomize(1, 200, 255);
@@ -113,7 +113,7 @@ TEST(Integral, TiltedBoxesHoldTheirPixels) {
     src.randomize(uint32_t(size.height));
     const int w = size.width + 2, h = size.height + 2;
     Image<float> floats(w, h, 1, {.gap = 8}), sums(w, h);
-    Image<int32_t> ints(w, h, 1, {.gap = 4}), intSums(w, h), intSquares(w, h);
+    Image<int32_t> ints(w, h, 1, {.gap = 4}), intSums(w, h), intSquares(w, h, 1, {.gap = 8});
     Image<double> squares(w, h, 1, {.gap = 8}), squares2(w, h);
     ASSERT_EQ(keliTiltedIntegral_8u32f_C1R(src.at(), src.step, floats.at(), floats.step, size, 3), kelOk);
     expectTilted(src, 1, floats);
@@ -183,7 +183,8 @@ TEST(WindowDeviation, IsThatOfThePixelsInTheWindow) {
   Image<uint8_t> src(size.width, size.height);
   src.randomize(5);
   Image<float> sums(41, 31), tilts(42, 32);
-  Image<int32_t> intSums(41, 31), intSquares(41, 31), intTilts(42, 32), intTiltSquares(42, 32);
+  constexpr test::Layout apart{.gap = 8};
+  Image<int32_t> intSums(41, 31), intSquares(41, 31, 1, apart), intTilts(42, 32), intTiltSquares(42, 32, 1, apart);
   Image<double> squares(41, 31), tiltSquares(42, 32);
   keliSqrIntegral_8u32f64f_C1R(src.at(), src.step, sums.at(), sums.step, squares.at(), squares.step, size, 0, 0);
   keliSqrIntegral_8u32s_C1R(src.at(), src.step, intSums.at(), intSums.step, intSquares.at(), intSquares.step, size, 9,

@@ -125,9 +125,9 @@ TEST(MeanDeviation, OfOnePixelSelectedInALargeRegion) {
 // --- Floats: the same additions, one by one ---
 
 struct Walk {
-  int rows, pixels;        // so many rows side by side, so many pixels of each in a step
+  int rows, pixels;        // so many rows side by side, so many pixels of each in a block
   bool onlyAtEnd = false;  // otherwise the lanes are emptied after these rows
-  int head = 0;            // so many pixels at the start of a row are steps of their own
+  int head = 0;            // so many pixels at the start of a row are blocks of their own
   int sets = 1;            // of lanes
 };
 struct FloatSums {
@@ -146,17 +146,17 @@ template <class Value> FloatSums addInLanes(KelSize size, Walk walk, Value value
     const int rows = std::min(walk.rows, size.height - y), pixels = rows < walk.rows ? 4 : walk.pixels;
     for (int x = 0, taken; x < size.width; x += taken) {
       taken = x < walk.head || x + pixels > size.width ? 1 : pixels;
-      float step[2][2][4] = {};
+      float block[2][2][4] = {};
       for (int r = 0; r < rows; ++r) {
         for (int i = 0; i < taken; ++i) {
           const float v = value(x + i, y + r);
           const int set = walk.sets == 1 ? 0 : rows == 2 ? r : i / 4;
-          step[0][set][i % 4] += v;
-          step[1][set][i % 4] += v * v;
+          block[0][set][i % 4] += v;
+          block[1][set][i % 4] += v * v;
         }
       }
       for (int i = 0; i < 8; ++i)
-        sums[i / 4][i % 4] += step[0][i / 4][i % 4], squares[i / 4][i % 4] += step[1][i / 4][i % 4];
+        sums[i / 4][i % 4] += block[0][i / 4][i % 4], squares[i / 4][i % 4] += block[1][i / 4][i % 4];
     }
     if (!walk.onlyAtEnd || y + walk.rows >= size.height) total.sum += empty(sums), total.squares += empty(squares);
   }
@@ -178,13 +178,13 @@ template <int Channels, bool Masked> Walk walkOf(const Image<float>& image, int 
   return {2, 8};
 }
 
-constexpr KelSize kFloatSizes[] = {{1, 1},    {3, 2},    {9, 5},     {100, 50},  {5001, 1},
-                                   {3, 1701}, {4, 1253}, {333, 300}, {400, 250}, {334, 301}};
+constexpr KelSize kFloatSizes[] = {{1, 1},    {3, 2},     {9, 5},     {100, 50},  {5001, 1},  {3, 1701},
+                                   {4, 1253}, {333, 300}, {400, 250}, {334, 301}, {3, 100000}};
 
 template <class F, class Check> void forFloats(double low, double high, Check check) {
   constexpr int channels = Form<F>::channels;
   for (const KelSize size : kFloatSizes) {
-    if (test::kSanitized && size.width > 300) continue;
+    if (test::kSanitized && size.width * size.height > 10000) continue;
     const int row = size.width * channels * 4, padding = -row & 15;
     for (const test::Layout layout :
          {test::Layout{padding, padding}, {padding, padding + 4}, {padding + 4, 0}, {padding, 2}}) {
@@ -238,6 +238,39 @@ TEST(MeanDeviation, OfFloats) {
   checkFloatDeviation(keliMean_StdDev_32f_C3CMR);
 }
 
+// Up to a 4K frame, the squares are added in the same lanes from the first pixel to the last.
+TEST(MeanDeviation, OfFloatsInALargeFrame) {
+  Image<float> frame(3840, 2160);
+  frame.fill([](int x, int y, int) { return 100 + 10 * ((x ^ y) & 1); });
+  const auto fromMean = [&](int x, int y) { return frame.get(x, y) - 105; };
+  const double squares = addInLanes(frame.size(), {1, 8, true, 0, 2}, fromMean).squares;
+  double mean, deviation;
+  EXPECT_EQ(keliMean_StdDev_32f_C1R(frame.at(), frame.step, frame.size(), &mean, &deviation), kelOk);
+  EXPECT_EQ(mean, 105);
+  EXPECT_EQ(deviation, std::sqrt(squares / (3840 * 2160)));
+}
+
+// An image passed as one row or column: lanes of single precision would lose some of every value.
+template <class F> void checkLongSides(F f) {
+  constexpr int many = 1 << 20;
+  for (const KelSize size : {KelSize{many, 1}, {1, many}, {3, many}}) {
+    Image<float> image(size.width, size.height, Form<F>::channels);
+    Image<uint8_t> mask(size.width, size.height);
+    image.fill([](int, int, int) { return 200.3f; });
+    mask.fill([](int, int, int) { return 1; });
+    double mean, deviation;
+    EXPECT_EQ(Form<F>::call(f, image, mask, 1, &mean, &deviation), kelOk);
+    EXPECT_NEAR(mean, 200.3, 0.005) << size.width << " x " << size.height;
+    EXPECT_NEAR(deviation, 0, 0.005) << size.width << " x " << size.height;
+  }
+}
+TEST(MeanDeviation, OfLongSides) {
+  checkLongSides(keliMean_StdDev_32f_C1R);
+  checkLongSides(keliMean_StdDev_32f_C3CR);
+  checkLongSides(keliMean_StdDev_32f_C1MR);
+  checkLongSides(keliMean_StdDev_32f_C3CMR);
+}
+
 // More pixels than single precision can count: on top of each other and beside each other.
 TEST(MeanDeviation, OfManyFloats) {
   double mean, deviation;
@@ -255,22 +288,22 @@ TEST(MeanDeviation, OfManyFloats) {
   EXPECT_NEAR(mean * many, 4.0 * bright + many, many / 2 + 4);
 }
 
-// Lanes run on over the ends of rows and are emptied after 240 steps; the rest of a row stands alone.
+// Lanes run on over the ends of rows and are emptied after 240 blocks; the rest of a row stands alone.
 TEST(Mean, OfFloats) {
   using F = decltype(&keliMean_32f_C1MR);
   forFloats<F>(-1, 10, [](const auto& image, const auto& mask, int, double count, auto value) {
     double total[2] = {};
     float lanes[4] = {};
-    int steps = 0;
+    int blocks = 0;
     const auto empty = [&] {
       for (int i = 0; i < 4; ++i) total[i % 2] += double(std::exchange(lanes[i], 0.0f));
-      steps = 0;
+      blocks = 0;
     };
     for (int y = 0; y < image.height; ++y) {
       int x = 0;
       for (; x + 8 <= image.width; x += 8) {
         for (int i = 0; i < 4; ++i) lanes[i] += value(0)(x + i, y) + value(0)(x + i + 4, y);
-        if (++steps == 240) empty();
+        if (++blocks == 240) empty();
       }
       float rest = 0;
       for (; x < image.width; ++x) rest += value(0)(x, y);

@@ -190,38 +190,45 @@ template <class T> struct Norms {
   Pair<T> rel;
   PairC3C<T> relC3C;
 
-  void check(const Images<T>& in) const {
+  struct Results {
+    double image = -1, difference = -1, relative = -1;
+    KelResult ofRelative = kelOk;
+  };
+  Results measure(const Images<T>& in) const {
     const auto &a = in.a, &b = in.b;
     const auto& mask = in.mask;
     const bool gray = a.channels == 1;
-    double actual = -1;
+    const int coi = in.channel + 1;
+    Results r;
+    const auto one = [&](auto f, auto... rest) { return f(a.at(), a.step, mask.at(), mask.step, a.size(), rest...); };
+    const auto two = [&](auto f, auto... rest) {
+      return f(a.at(), a.step, b.at(), b.step, mask.at(), mask.step, a.size(), rest...);
+    };
+    EXPECT_EQ(gray ? one(norm, &r.image) : one(normC3C, coi, &r.image), kelOk);
+    EXPECT_EQ(gray ? two(diff, &r.difference) : two(diffC3C, coi, &r.difference), kelOk);
+    r.ofRelative = gray ? two(rel, &r.relative) : two(relC3C, coi, &r.relative);
+    return r;
+  }
 
-    const auto one = [&](auto f, auto... coi) {
-      return f(a.at(), a.step, mask.at(), mask.step, a.size(), coi..., &actual);
-    };
-    const auto two = [&](auto f, auto... coi) {
-      return f(a.at(), a.step, b.at(), b.step, mask.at(), mask.step, a.size(), coi..., &actual);
-    };
-    const auto expect = [&](double expected, const char* of) {
+  void check(const Images<T>& in) const {
+    const Results actual = measure(in);
+    const auto rooted = [&](double v) { return kind == kelNormL2 ? std::sqrt(v) : v; };
+    const auto expect = [](double expected, double actual, const char* of) {
       if (std::isnan(expected) && std::isnan(actual)) return;
       EXPECT_EQ(std::bit_cast<uint64_t>(actual), std::bit_cast<uint64_t>(expected))
           << of << ": " << actual << ", should be " << expected;
     };
-    const auto rooted = [&](double v) { return kind == kelNormL2 ? std::sqrt(v) : v; };
-
-    EXPECT_EQ(gray ? one(norm) : one(normC3C, in.channel + 1), kelOk);
-    expect(rooted(expectedMeasure(kind, in, Of::image, false)), "image");
-    EXPECT_EQ(gray ? two(diff) : two(diffC3C, in.channel + 1), kelOk);
-    expect(rooted(expectedMeasure(kind, in, Of::difference, false)), "difference");
+    expect(rooted(expectedMeasure(kind, in, Of::image, false)), actual.image, "image");
+    expect(rooted(expectedMeasure(kind, in, Of::difference, false)), actual.difference, "difference");
 
     const double difference = expectedMeasure(kind, in, Of::difference, true),
                  second = expectedMeasure(kind, in, Of::second, true);
-    EXPECT_EQ(gray ? two(rel) : two(relC3C, in.channel + 1), second == 0 ? kelWarnDivByZero : kelOk);
+    EXPECT_EQ(actual.ofRelative, second == 0 ? kelWarnDivByZero : kelOk);
     expect(second != 0       ? rooted(difference / second)
            : difference == 0 ? NAN
            : difference > 0  ? INFINITY
                              : -INFINITY,
-           "relative");
+           actual.relative, "relative");
   }
 };
 
@@ -270,6 +277,26 @@ TEST(Norms, OfSpecialFloats) {
     const float special[] = {0.0f, -0.0f, 0.0f, -0.0f, 1.5f, -2.0f, INFINITY, NAN};
     return special[random() % (random() % 2 ? 8 : 4)];
   });
+}
+
+// An image passed as one row or column: lanes of single precision would lose some of every value.
+TEST(Norms, OfLongSides) {
+  constexpr int many = 1 << 20;
+  for (const KelSize size : {KelSize{many, 1}, {1, many}}) {
+    for (const int channels : {1, 3}) {
+      Images<float> in(size.width, size.height, channels, channels / 2, {});
+      in.a.fill([](int, int, int) { return 200.3f; });
+      in.b.fill([](int, int, int) { return 100.1f; });
+      in.mask.fill([](int, int, int) { return 1; });
+      for (const auto& norm : {kNorms32f[1], kNorms32f[2]}) {
+        const auto actual = norm.measure(in);
+        const double count = norm.kind == kelNormL1 ? many : std::sqrt(many);
+        EXPECT_NEAR(actual.image / count, 200.3, 0.005) << channels << " channels, width " << size.width;
+        EXPECT_NEAR(actual.difference / count, 100.2, 0.005) << channels << " channels, width " << size.width;
+        EXPECT_NEAR(actual.relative, 100.2 / 100.1, 5e-5) << channels << " channels, width " << size.width;
+      }
+    }
+  }
 }
 
 TEST(Norms, RelativeToNothing) {

@@ -1,6 +1,6 @@
 #include "features/corners/gradient_blocks.h"
 
-#include "filters/derivatives/gradient_vectors.h"
+#include "filters/derivatives/derivatives.h"
 
 namespace kel::features {
 

@@ -13,8 +13,6 @@
 namespace kel::filters {
 namespace {
 
-using namespace box;
-
 // The pixels that one output is the mean of, and how many of them lie on each side of it.
 struct Window {
   int64_t width, height;

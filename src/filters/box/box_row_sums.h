@@ -12,7 +12,7 @@
 #include "core/rows.h"
 #include "core/simd.h"
 
-namespace kel::box {
+namespace kel::filters {
 
 using Pixels = Anywhere<const float>*;  // a row, from the first pixel of the window on
 
@@ -178,4 +178,4 @@ void sumAlong(const Small& rule, const Pixels (&rows)[Count], int64_t width, boo
   }
 }
 
-}  // namespace kel::box
+}  // namespace kel::filters

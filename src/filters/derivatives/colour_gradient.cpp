@@ -150,15 +150,17 @@ template <class T> KelResult toGray(Rows<const T> src, Rows<T> dst, KelSize size
 }  // namespace
 }  // namespace kel::filters
 
+using namespace kel::filters;
+
 KelResult keliGradientColorToGray_8u_C3C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
                                            KelSize roiSize, KelNormKind norm) {
-  return kel::filters::toGray<uint8_t>({pSrc, srcStep}, {pDst, dstStep}, roiSize, norm);
+  return toGray<uint8_t>({pSrc, srcStep}, {pDst, dstStep}, roiSize, norm);
 }
 KelResult keliGradientColorToGray_16u_C3C1R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep,
                                             KelSize roiSize, KelNormKind norm) {
-  return kel::filters::toGray<uint16_t>({pSrc, srcStep}, {pDst, dstStep}, roiSize, norm);
+  return toGray<uint16_t>({pSrc, srcStep}, {pDst, dstStep}, roiSize, norm);
 }
 KelResult keliGradientColorToGray_32f_C3C1R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                             KelNormKind norm) {
-  return kel::filters::toGray<float>({pSrc, srcStep}, {pDst, dstStep}, roiSize, norm);
+  return toGray<float>({pSrc, srcStep}, {pDst, dstStep}, roiSize, norm);
 }

@@ -167,4 +167,21 @@ KelResult FilterScharrBorderGetBufferSize(KelSize region, KelMaskCode mask, KelD
   return FilterDerivBorderGetBufferSize(region, mask, srcType, dstType, channels, size);
 }
 
+KelResult GradientVectorGetBufferSize(KelSize region, KelMaskCode mask, KelDataKind type, int32_t channels, int* size) {
+  if (!size) return kelErrNullPtr;
+  if (isEmpty(region)) return kelErrSize;
+  if (mask != kelMask3x3 && mask != kelMask5x5) return kelErrMaskSize;
+  const bool shorts = type == kelType16u || type == kelType16s;
+  if (type != kelType8u && !shorts && type != kelType32f) return kelErrDataType;
+  if (channels != 1 && channels != 3) return kelErrChannels;
+
+  // Callers allocate by this number, so it is fixed, whatever is used: two rows of results, and a strip
+  // along the longer side of the region, or all of a small one.
+  const int64_t radius = mask == kelMask3x3 ? 1 : 2, pixel = type == kelType8u ? 1 : shorts ? 2 : 4;
+  const int64_t longSide = std::max(region.width, region.height), shortSide = std::min(region.width, region.height);
+  const int64_t strip = shortSide < 4 * radius ? shortSide : radius;
+  const int64_t results = int64_t(region.width) * (type == kelType8u ? 4 : 8);
+  return reportSize(results + (longSide + 2 * radius) * channels * (strip + 2 * radius) * pixel, size);
+}
+
 }  // namespace kel::filters

@@ -37,7 +37,7 @@ inline constexpr auto& FilterSobelDyBorder_8u16s_C1R = derivativeBorder<Derivati
 inline constexpr auto& FilterScharrDxBorder_8u16s_C1R = derivativeBorder<Derivative::Scharr, 1, uint8_t>;
 inline constexpr auto& FilterScharrDyBorder_8u16s_C1R = derivativeBorder<Derivative::Scharr, 0, uint8_t>;
 
-// Nothing calls these.
+// No exported function stands on these.
 inline constexpr auto& DerivPrewittNegDx_32f_C1 = derivativeBorder<Derivative::Prewitt, -1, float>;
 inline constexpr auto& DerivPrewittDy_32f_C1 = derivativeBorder<Derivative::Prewitt, 0, float>;
 inline constexpr auto& DerivDiagUpLeft_32f_C1 = derivativeBorder<Derivative::Diagonal, -1, float>;
@@ -55,9 +55,14 @@ inline constexpr auto& DerivSecondDy_8u16s_C1 = derivativeBorder<Derivative::Sec
 // The work buffer of these filters in bytes, for types 32f to 32f, 8u to 16s and 16s to 16s.
 KelResult FilterDerivBorderGetBufferSize(KelSize region, KelMaskCode mask, KelDataKind srcType, KelDataKind dstType,
                                          int32_t channels, int* size);
-KelResult FilterDerivBorderGetBufferSizeNo16s(KelSize region, KelMaskCode mask, KelDataKind srcType,
-                                              KelDataKind dstType, int32_t channels, int* size);
 KelResult FilterScharrBorderGetBufferSize(KelSize region, KelMaskCode mask, KelDataKind srcType, KelDataKind dstType,
                                           int32_t channels, int* size);
+// No exported function stands on this one.
+KelResult FilterDerivBorderGetBufferSizeNo16s(KelSize region, KelMaskCode mask, KelDataKind srcType,
+                                              KelDataKind dstType, int32_t channels, int* size);
+
+// What both derivatives in one pass take, with the length and the angle of the gradient: for sources of 8, 16 or 32
+// bits and one or three channels.
+KelResult GradientVectorGetBufferSize(KelSize region, KelMaskCode mask, KelDataKind type, int32_t channels, int* size);
 
 }  // namespace kel::filters

@@ -28,9 +28,11 @@ template <class T> KelResult sobelKernel(T* pDst, int size, int order, int sign)
 }  // namespace
 }  // namespace kel::filters
 
+using namespace kel::filters;
+
 KelResult keliGenSobelKernel_16s(int16_t* pDst, int kernelSize, int dx, int sign) {
-  return kel::filters::sobelKernel(pDst, kernelSize, dx, sign);
+  return sobelKernel(pDst, kernelSize, dx, sign);
 }
 KelResult keliGenSobelKernel_32f(float* pDst, int kernelSize, int dx, int sign) {
-  return kel::filters::sobelKernel(pDst, kernelSize, dx, sign);
+  return sobelKernel(pDst, kernelSize, dx, sign);
 }

@@ -87,9 +87,7 @@ void filterFourRows(Rows<const Src> entering, Rows<Dst> dst, int64_t y, int64_t 
 template <class Mid, class Column, class... Row, class Src, class Dst>
 void filterFixed(Rows<const Src> src, Rows<Dst> dst, KelSize size, Border border, Src value, void* buffer) {
   constexpr int planes = sizeof...(Row), taps = Column::taps / planes, reach = taps / 2;
-  // Filtered rows are a cache line longer than they need be: else those of some widths would all share the same places
-  // in the first-level cache.
-  const int64_t width = size.width, height = size.height, planeSize = roundUp(width, 16) + 64 / int64_t(sizeof(Mid));
+  const int64_t width = size.width, height = size.height, planeSize = rowPitch<Mid>(roundUp(width, 16));
   Scratch scratch(buffer);
   Mid* const memory = scratch.take<Mid>((taps + 1) * planes * planeSize, 64);
   const auto ring = [=](int64_t row) {

@@ -19,7 +19,7 @@ template <class Column, class... Row> struct Shapes {
 
 // A filter with two masks, behind the checks that all of them share. Filtered rows of bytes fit 16 bits.
 template <class Shapes3x3, class Shapes5x5> struct MaskFilter {
-  template <class Src, class Dst>
+  template <class Src, class Dst = Src>
   static KelResult run(Rows<const Src> src, Rows<Dst> dst, KelSize size, KelMaskCode mask, KelBorderKind border,
                        Src value, void* buffer) {
     if (!buffer) return kelErrNullPtr;
@@ -74,24 +74,26 @@ KelResult reportMeanBufferSize(KelSize size, KelMaskCode mask, int* pBufferSize)
 
 }  // namespace kel::filters
 
+using namespace kel;
+using namespace kel::filters;
+
 // --- Mean ---
 
 KelResult keliFilterLowpassBorder_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
                                          KelMaskCode mask, KelBorderKind borderType, uint8_t borderValue,
                                          uint8_t* pBuffer) {
-  return kel::filters::Mean::run<uint8_t, uint8_t>({pSrc, srcStep}, {pDst, dstStep}, roiSize, mask, borderType,
-                                                   borderValue, pBuffer);
+  return Mean::run({pSrc, srcStep}, {pDst, dstStep}, roiSize, mask, borderType, borderValue, pBuffer);
 }
 KelResult keliFilterLowpassBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                           KelMaskCode mask, KelBorderKind borderType, float borderValue,
                                           uint8_t* pBuffer) {
-  return kel::filters::filterMean({pSrc, srcStep}, {pDst, dstStep}, roiSize, mask, borderType, borderValue, pBuffer);
+  return filterMean({pSrc, srcStep}, {pDst, dstStep}, roiSize, mask, borderType, borderValue, pBuffer);
 }
 KelResult keliFilterLowpassGetBufferSize_8u_C1R(KelSize roiSize, KelMaskCode mask, int* pBufferSize) {
-  return kel::filters::reportBufferSize<uint8_t>(roiSize, mask, {.pixel = 2, .tap = 24, .more = 368}, pBufferSize);
+  return reportBufferSize<uint8_t>(roiSize, mask, {.pixel = 2, .tap = 24, .more = 368}, pBufferSize);
 }
 KelResult keliFilterLowpassGetBufferSize_32f_C1R(KelSize roiSize, KelMaskCode mask, int* pBufferSize) {
-  return kel::filters::reportMeanBufferSize(roiSize, mask, pBufferSize);
+  return reportMeanBufferSize(roiSize, mask, pBufferSize);
 }
 
 // --- Laplacian ---
@@ -99,20 +101,18 @@ KelResult keliFilterLowpassGetBufferSize_32f_C1R(KelSize roiSize, KelMaskCode ma
 KelResult keliFilterLaplacianBorder_8u16s_C1R(const uint8_t* pSrc, int srcStep, int16_t* pDst, int dstStep,
                                               KelSize roiSize, KelMaskCode mask, KelBorderKind borderType,
                                               uint8_t borderValue, uint8_t* pBuffer) {
-  return kel::filters::LaplaceOfBytes::run<uint8_t, int16_t>({pSrc, srcStep}, {pDst, dstStep}, roiSize, mask,
-                                                             borderType, borderValue, pBuffer);
+  return LaplaceOfBytes::run({pSrc, srcStep}, Rows(pDst, dstStep), roiSize, mask, borderType, borderValue, pBuffer);
 }
 KelResult keliFilterLaplacianBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                             KelMaskCode mask, KelBorderKind borderType, float borderValue,
                                             uint8_t* pBuffer) {
-  return kel::filters::Laplace::run<float, float>({pSrc, srcStep}, {pDst, dstStep}, roiSize, mask, borderType,
-                                                  borderValue, pBuffer);
+  return Laplace::run({pSrc, srcStep}, {pDst, dstStep}, roiSize, mask, borderType, borderValue, pBuffer);
 }
 KelResult keliFilterLaplacianGetBufferSize_8u16s_C1R(KelSize roiSize, KelMaskCode mask, int* pBufferSize) {
-  return kel::filters::reportBufferSize<uint8_t>(roiSize, mask, {.pixel = 4, .tap = 48, .more = 576}, pBufferSize);
+  return reportBufferSize<uint8_t>(roiSize, mask, {.pixel = 4, .tap = 48, .more = 576}, pBufferSize);
 }
 KelResult keliFilterLaplacianGetBufferSize_32f_C1R(KelSize roiSize, KelMaskCode mask, int* pBufferSize) {
-  return kel::filters::reportBufferSize<float>(roiSize, mask, {.pixel = 8, .tap = 48, .more = 576}, pBufferSize);
+  return reportBufferSize<float>(roiSize, mask, {.pixel = 8, .tap = 48, .more = 576}, pBufferSize);
 }
 
 // --- Mixed derivative: left minus right, then below minus above ---
@@ -120,18 +120,16 @@ KelResult keliFilterLaplacianGetBufferSize_32f_C1R(KelSize roiSize, KelMaskCode 
 KelResult keliFilterSobelCrossBorder_8u16s_C1R(const uint8_t* pSrc, int srcStep, int16_t* pDst, int dstStep,
                                                KelSize roiSize, KelMaskCode mask, KelBorderKind borderType,
                                                uint8_t borderValue, uint8_t* pBuffer) {
-  return kel::filters::Cross::run<uint8_t, int16_t>({pSrc, srcStep}, {pDst, dstStep}, roiSize, mask, borderType,
-                                                    borderValue, pBuffer);
+  return Cross::run({pSrc, srcStep}, Rows(pDst, dstStep), roiSize, mask, borderType, borderValue, pBuffer);
 }
 KelResult keliFilterSobelCrossBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                              KelMaskCode mask, KelBorderKind borderType, float borderValue,
                                              uint8_t* pBuffer) {
-  return kel::filters::Cross::run<float, float>({pSrc, srcStep}, {pDst, dstStep}, roiSize, mask, borderType,
-                                                borderValue, pBuffer);
+  return Cross::run({pSrc, srcStep}, {pDst, dstStep}, roiSize, mask, borderType, borderValue, pBuffer);
 }
 KelResult keliFilterSobelCrossGetBufferSize_8u16s_C1R(KelSize roiSize, KelMaskCode mask, int* pBufferSize) {
-  return kel::filters::reportBufferSize<uint8_t>(roiSize, mask, {.pixel = 2, .tap = 24, .more = 368}, pBufferSize);
+  return reportBufferSize<uint8_t>(roiSize, mask, {.pixel = 2, .tap = 24, .more = 368}, pBufferSize);
 }
 KelResult keliFilterSobelCrossGetBufferSize_32f_C1R(KelSize roiSize, KelMaskCode mask, int* pBufferSize) {
-  return kel::filters::reportBufferSize<float>(roiSize, mask, {.pixel = 4, .tap = 24, .more = 368}, pBufferSize);
+  return reportBufferSize<float>(roiSize, mask, {.pixel = 4, .tap = 24, .more = 368}, pBufferSize);
 }

@@ -146,7 +146,7 @@ template <class T, int Channels> struct GaussianFilter {
   // Rows of the border value are not filtered.
   void fillBorder(float* out) const {
     float pixel[Channels];
-    std::copy_n(anywhere(borderValue), Channels, pixel);
+    std::copy_n(borderValue, Channels, pixel);
     fillPixels<sizeof pixel>(pixel, out, size.width);
   }
 
@@ -197,7 +197,8 @@ KelResult filterGaussian(Rows<const T> src, Rows<T> dst, KelSizeL size, KelBorde
   if (!borderValue && kindOf(border) == kelBorderConst) return kelErrNullPtr;
   const int taps = load<KelGaussianSpec>(pSpec).kernelSize;
   if (taps < 3 || taps % 2 == 0) return kelErrBadArg;
-  GaussianFilter<T, Channels>{src, dst, size, Border(border), borderValue, gaussianKernel(pSpec), taps}.run(buffer);
+  const auto value = ownBorderValue<Channels>(border, borderValue);
+  GaussianFilter<T, Channels>{src, dst, size, Border(border), value, gaussianKernel(pSpec), taps}.run(buffer);
   return kelOk;
 }
 
@@ -212,7 +213,7 @@ KelResult filterGaussian(Rows<const T> src, Rows<T> dst, KelSize size, KelBorder
   if (header.kernelSize < 3 || header.kernelSize % 2 == 0) return kelErrBadArg;
   // Where the kernel lies depends on the type. Those of all integers lie at the same place.
   if ((header.dataType == kelType32f) != std::is_same_v<T, float>) return kelErrDataType;
-  const uint8_t* const spec = pSpec + legacyGaussianSize(header.kernelSize, header.dataType);
+  const uint8_t* const spec = pSpec + gaussianSpecOffset(header.kernelSize, header.dataType);
   return filterGaussian<Channels>(src, dst, KelSizeL{size.width, size.height}, border, borderValue,
                                   reinterpret_cast<const KelGaussianSpec*>(spec), buffer);
 }
@@ -228,147 +229,123 @@ KelResult filterWithItsBorder(Rows<const T> src, Rows<T> dst, KelSize size, cons
 }  // namespace
 }  // namespace kel::filters
 
+using namespace kel::filters;
+
 KelResult keliFilterGaussian_8u_C1R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
                                       KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
                                       const KelGaussianSpec* pSpec, uint8_t* pBuffer) {
-  return kel::filters::filterGaussian<1>(kel::Rows<const uint8_t>(pSrc, srcStep), kel::Rows<uint8_t>(pDst, dstStep),
-                                         roiSize, borderType, pBorderValue, pSpec, pBuffer);
+  return filterGaussian<1>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussian_8u_C3R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
                                       KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
                                       const KelGaussianSpec* pSpec, uint8_t* pBuffer) {
-  return kel::filters::filterGaussian<3>(kel::Rows<const uint8_t>(pSrc, srcStep), kel::Rows<uint8_t>(pDst, dstStep),
-                                         roiSize, borderType, pBorderValue, pSpec, pBuffer);
+  return filterGaussian<3>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussian_16u_C1R_L(const uint16_t* pSrc, int64_t srcStep, uint16_t* pDst, int64_t dstStep,
                                        KelSizeL roiSize, KelBorderKind borderType, const uint16_t* pBorderValue,
                                        const KelGaussianSpec* pSpec, uint8_t* pBuffer) {
-  return kel::filters::filterGaussian<1>(kel::Rows<const uint16_t>(pSrc, srcStep), kel::Rows<uint16_t>(pDst, dstStep),
-                                         roiSize, borderType, pBorderValue, pSpec, pBuffer);
+  return filterGaussian<1>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussian_16u_C3R_L(const uint16_t* pSrc, int64_t srcStep, uint16_t* pDst, int64_t dstStep,
                                        KelSizeL roiSize, KelBorderKind borderType, const uint16_t* pBorderValue,
                                        const KelGaussianSpec* pSpec, uint8_t* pBuffer) {
-  return kel::filters::filterGaussian<3>(kel::Rows<const uint16_t>(pSrc, srcStep), kel::Rows<uint16_t>(pDst, dstStep),
-                                         roiSize, borderType, pBorderValue, pSpec, pBuffer);
+  return filterGaussian<3>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussian_16s_C1R_L(const int16_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
                                        KelSizeL roiSize, KelBorderKind borderType, const int16_t* pBorderValue,
                                        const KelGaussianSpec* pSpec, uint8_t* pBuffer) {
-  return kel::filters::filterGaussian<1>(kel::Rows<const int16_t>(pSrc, srcStep), kel::Rows<int16_t>(pDst, dstStep),
-                                         roiSize, borderType, pBorderValue, pSpec, pBuffer);
+  return filterGaussian<1>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussian_16s_C3R_L(const int16_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
                                        KelSizeL roiSize, KelBorderKind borderType, const int16_t* pBorderValue,
                                        const KelGaussianSpec* pSpec, uint8_t* pBuffer) {
-  return kel::filters::filterGaussian<3>(kel::Rows<const int16_t>(pSrc, srcStep), kel::Rows<int16_t>(pDst, dstStep),
-                                         roiSize, borderType, pBorderValue, pSpec, pBuffer);
+  return filterGaussian<3>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussian_32f_C1R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
                                        KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,
                                        const KelGaussianSpec* pSpec, uint8_t* pBuffer) {
-  return kel::filters::filterGaussian<1>(kel::Rows<const float>(pSrc, srcStep), kel::Rows<float>(pDst, dstStep),
-                                         roiSize, borderType, pBorderValue, pSpec, pBuffer);
+  return filterGaussian<1>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussian_32f_C3R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
                                        KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,
                                        const KelGaussianSpec* pSpec, uint8_t* pBuffer) {
-  return kel::filters::filterGaussian<3>(kel::Rows<const float>(pSrc, srcStep), kel::Rows<float>(pDst, dstStep),
-                                         roiSize, borderType, pBorderValue, pSpec, pBuffer);
+  return filterGaussian<3>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 
 KelResult keliFilterGaussian_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
                                     KelBorderKind borderType, const uint8_t* pBorderValue, const uint8_t* pSpec,
                                     uint8_t* pBuffer) {
-  return kel::filters::filterGaussian<1>(kel::Rows<const uint8_t>(pSrc, srcStep), kel::Rows<uint8_t>(pDst, dstStep),
-                                         roiSize, borderType, pBorderValue, pSpec, pBuffer);
+  return filterGaussian<1>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussian_8u_C3R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
                                     KelBorderKind borderType, const uint8_t* pBorderValue, const uint8_t* pSpec,
                                     uint8_t* pBuffer) {
-  return kel::filters::filterGaussian<3>(kel::Rows<const uint8_t>(pSrc, srcStep), kel::Rows<uint8_t>(pDst, dstStep),
-                                         roiSize, borderType, pBorderValue, pSpec, pBuffer);
+  return filterGaussian<3>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussian_16u_C1R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep, KelSize roiSize,
                                      KelBorderKind borderType, const uint16_t* pBorderValue, const uint8_t* pSpec,
                                      uint8_t* pBuffer) {
-  return kel::filters::filterGaussian<1>(kel::Rows<const uint16_t>(pSrc, srcStep), kel::Rows<uint16_t>(pDst, dstStep),
-                                         roiSize, borderType, pBorderValue, pSpec, pBuffer);
+  return filterGaussian<1>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussian_16u_C3R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep, KelSize roiSize,
                                      KelBorderKind borderType, const uint16_t* pBorderValue, const uint8_t* pSpec,
                                      uint8_t* pBuffer) {
-  return kel::filters::filterGaussian<3>(kel::Rows<const uint16_t>(pSrc, srcStep), kel::Rows<uint16_t>(pDst, dstStep),
-                                         roiSize, borderType, pBorderValue, pSpec, pBuffer);
+  return filterGaussian<3>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussian_16s_C1R(const int16_t* pSrc, int srcStep, int16_t* pDst, int dstStep, KelSize roiSize,
                                      KelBorderKind borderType, const int16_t* pBorderValue, const uint8_t* pSpec,
                                      uint8_t* pBuffer) {
-  return kel::filters::filterGaussian<1>(kel::Rows<const int16_t>(pSrc, srcStep), kel::Rows<int16_t>(pDst, dstStep),
-                                         roiSize, borderType, pBorderValue, pSpec, pBuffer);
+  return filterGaussian<1>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussian_16s_C3R(const int16_t* pSrc, int srcStep, int16_t* pDst, int dstStep, KelSize roiSize,
                                      KelBorderKind borderType, const int16_t* pBorderValue, const uint8_t* pSpec,
                                      uint8_t* pBuffer) {
-  return kel::filters::filterGaussian<3>(kel::Rows<const int16_t>(pSrc, srcStep), kel::Rows<int16_t>(pDst, dstStep),
-                                         roiSize, borderType, pBorderValue, pSpec, pBuffer);
+  return filterGaussian<3>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussian_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                      KelBorderKind borderType, const float* pBorderValue, const uint8_t* pSpec,
                                      uint8_t* pBuffer) {
-  return kel::filters::filterGaussian<1>(kel::Rows<const float>(pSrc, srcStep), kel::Rows<float>(pDst, dstStep),
-                                         roiSize, borderType, pBorderValue, pSpec, pBuffer);
+  return filterGaussian<1>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussian_32f_C3R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                      KelBorderKind borderType, const float* pBorderValue, const uint8_t* pSpec,
                                      uint8_t* pBuffer) {
-  return kel::filters::filterGaussian<3>(kel::Rows<const float>(pSrc, srcStep), kel::Rows<float>(pDst, dstStep),
-                                         roiSize, borderType, pBorderValue, pSpec, pBuffer);
+  return filterGaussian<3>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 
 KelResult keliFilterGaussianBorder_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
                                           uint8_t borderValue, const uint8_t* pSpec, uint8_t* pBuffer) {
-  return kel::filters::filterWithItsBorder<1>(kel::Rows<const uint8_t>(pSrc, srcStep),
-                                              kel::Rows<uint8_t>(pDst, dstStep), roiSize, &borderValue, pSpec, pBuffer);
+  return filterWithItsBorder<1>({pSrc, srcStep}, {pDst, dstStep}, roiSize, &borderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussianBorder_8u_C3R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
                                           const uint8_t* pBorderValue, const uint8_t* pSpec, uint8_t* pBuffer) {
-  return kel::filters::filterWithItsBorder<3>(kel::Rows<const uint8_t>(pSrc, srcStep),
-                                              kel::Rows<uint8_t>(pDst, dstStep), roiSize, pBorderValue, pSpec, pBuffer);
+  return filterWithItsBorder<3>({pSrc, srcStep}, {pDst, dstStep}, roiSize, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussianBorder_16u_C1R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep,
                                            KelSize roiSize, uint16_t borderValue, const uint8_t* pSpec,
                                            uint8_t* pBuffer) {
-  return kel::filters::filterWithItsBorder<1>(kel::Rows<const uint16_t>(pSrc, srcStep),
-                                              kel::Rows<uint16_t>(pDst, dstStep), roiSize, &borderValue, pSpec,
-                                              pBuffer);
+  return filterWithItsBorder<1>({pSrc, srcStep}, {pDst, dstStep}, roiSize, &borderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussianBorder_16u_C3R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep,
                                            KelSize roiSize, const uint16_t* pBorderValue, const uint8_t* pSpec,
                                            uint8_t* pBuffer) {
-  return kel::filters::filterWithItsBorder<3>(kel::Rows<const uint16_t>(pSrc, srcStep),
-                                              kel::Rows<uint16_t>(pDst, dstStep), roiSize, pBorderValue, pSpec,
-                                              pBuffer);
+  return filterWithItsBorder<3>({pSrc, srcStep}, {pDst, dstStep}, roiSize, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussianBorder_16s_C1R(const int16_t* pSrc, int srcStep, int16_t* pDst, int dstStep,
                                            KelSize roiSize, int16_t borderValue, const uint8_t* pSpec,
                                            uint8_t* pBuffer) {
-  return kel::filters::filterWithItsBorder<1>(kel::Rows<const int16_t>(pSrc, srcStep),
-                                              kel::Rows<int16_t>(pDst, dstStep), roiSize, &borderValue, pSpec, pBuffer);
+  return filterWithItsBorder<1>({pSrc, srcStep}, {pDst, dstStep}, roiSize, &borderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussianBorder_16s_C3R(const int16_t* pSrc, int srcStep, int16_t* pDst, int dstStep,
                                            KelSize roiSize, const int16_t* pBorderValue, const uint8_t* pSpec,
                                            uint8_t* pBuffer) {
-  return kel::filters::filterWithItsBorder<3>(kel::Rows<const int16_t>(pSrc, srcStep),
-                                              kel::Rows<int16_t>(pDst, dstStep), roiSize, pBorderValue, pSpec, pBuffer);
+  return filterWithItsBorder<3>({pSrc, srcStep}, {pDst, dstStep}, roiSize, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussianBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                            float borderValue, const uint8_t* pSpec, uint8_t* pBuffer) {
-  return kel::filters::filterWithItsBorder<1>(kel::Rows<const float>(pSrc, srcStep), kel::Rows<float>(pDst, dstStep),
-                                              roiSize, &borderValue, pSpec, pBuffer);
+  return filterWithItsBorder<1>({pSrc, srcStep}, {pDst, dstStep}, roiSize, &borderValue, pSpec, pBuffer);
 }
 KelResult keliFilterGaussianBorder_32f_C3R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                            const float* pBorderValue, const uint8_t* pSpec, uint8_t* pBuffer) {
-  return kel::filters::filterWithItsBorder<3>(kel::Rows<const float>(pSrc, srcStep), kel::Rows<float>(pDst, dstStep),
-                                              roiSize, pBorderValue, pSpec, pBuffer);
+  return filterWithItsBorder<3>({pSrc, srcStep}, {pDst, dstStep}, roiSize, pBorderValue, pSpec, pBuffer);
 }

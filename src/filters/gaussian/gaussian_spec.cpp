@@ -24,9 +24,17 @@ KelResult check(KelSizeL size, uint32_t kernelSize, KelDataKind type, int numCha
   return kelOk;
 }
 
-constexpr int kInitBufferSize = 64;  // not needed any more
+// Nothing uses it, but callers allocate by this number.
+constexpr int kInitBufferSize = 64;
 
 int64_t specSize(int64_t kernelSize) { return 2 * kernelSize + 130; }
+
+template <class Size>
+KelResult reportSpecSize(int kernelSize, KelDataKind type, int numChannels, Size* pSpecSize, Size* pInitBufferSize) {
+  if (!pSpecSize || !pInitBufferSize) return kelErrNullPtr;
+  if (const KelResult failed = check({1, 1}, std::max(kernelSize, 0), type, numChannels)) return failed;
+  return reportSizes(specSize(kernelSize), kInitBufferSize, pSpecSize, pInitBufferSize);
+}
 
 // Room for a row of floats for each tap, which a filter keeps at a time, and for one with its surroundings.
 ByteCount bufferSize(int64_t width, int64_t kernelSize, int numChannels) {
@@ -34,8 +42,8 @@ ByteCount bufferSize(int64_t width, int64_t kernelSize, int numChannels) {
   return (kernelSize + 1) * row + 12 * kernelSize + 64;
 }
 
-// What callers of the 32-bit interface have always had to provide.
-ByteCount legacyBufferSize(KelSize size, int64_t kernelSize, KelDataKind type, int numChannels) {
+// What both halves of a pipeline would take. Callers of the 32-bit interface allocate by this number, so it is fixed.
+ByteCount pipelineBufferSize(KelSize size, int64_t kernelSize, KelDataKind type, int numChannels) {
   const bool colour = numChannels == 3;
   const int64_t width = size.width, height = size.height, rows = std::min(kernelSize, height);
   const ByteCount length = roundUp((width + kernelSize) * numChannels, 8);
@@ -105,71 +113,63 @@ void storeTaps(const float* kernel, const KelGaussianLegacySpec& header, uint8_t
 }  // namespace
 }  // namespace kel::filters
 
+using namespace kel;
+using namespace kel::filters;
+
 KelResult keliFilterGaussianGetSpecSize_L(int kernelSize, KelDataKind dataType, int numChannels, int64_t* pSpecSize,
                                           int64_t* pInitBufferSize) {
-  if (!pSpecSize || !pInitBufferSize) return kelErrNullPtr;
-  if (const KelResult failed = kel::filters::check({1, 1}, std::max(kernelSize, 0), dataType, numChannels))
-    return failed;
-  *pSpecSize = kel::filters::specSize(kernelSize);
-  *pInitBufferSize = kel::filters::kInitBufferSize;
-  return kelOk;
+  return reportSpecSize(kernelSize, dataType, numChannels, pSpecSize, pInitBufferSize);
 }
 KelResult keliFilterGaussianGetSpecSize(int kernelSize, KelDataKind dataType, int numChannels, int* pSpecSize,
                                         int* pInitBufferSize) {
-  if (!pSpecSize || !pInitBufferSize) return kelErrNullPtr;
-  int64_t size, initSize;
-  if (const KelResult failed = keliFilterGaussianGetSpecSize_L(kernelSize, dataType, numChannels, &size, &initSize))
-    return failed;
-  return kel::reportSizes(size, initSize, pSpecSize, pInitBufferSize);
+  return reportSpecSize(kernelSize, dataType, numChannels, pSpecSize, pInitBufferSize);
 }
 
 KelResult keliFilterGaussianGetBufferSize_L(KelSizeL roiSize, int kernelSize, KelDataKind dataType,
                                             KelBorderKind borderType, int numChannels, int64_t* pBufferSize) {
   if (!pBufferSize) return kelErrNullPtr;
-  if (const KelResult failed = kel::filters::check(roiSize, std::max(kernelSize, 0), dataType, numChannels))
-    return failed;
-  if (!kel::isFilterBorder(kel::filters::withoutUnusedKind(borderType))) return kelErrBorder;
-  return kel::reportSize(kel::filters::bufferSize(roiSize.width, kernelSize, numChannels), pBufferSize);
+  if (const KelResult failed = check(roiSize, std::max(kernelSize, 0), dataType, numChannels)) return failed;
+  if (!isFilterBorder(withoutUnusedKind(borderType))) return kelErrBorder;
+  return reportSize(bufferSize(roiSize.width, kernelSize, numChannels), pBufferSize);
 }
 KelResult keliFilterGaussianGetBufferSize(KelSize roiSize, int kernelSize, KelDataKind dataType, int numChannels,
                                           int* pSpecSize, int* pBufferSize) {
   if (!pSpecSize || !pBufferSize) return kelErrNullPtr;
-  const KelSizeL size = kel::widen(roiSize);
-  if (const KelResult failed = kel::filters::check(size, uint32_t(kernelSize), dataType, numChannels)) return failed;
+  const KelSizeL size = widen(roiSize);
+  if (const KelResult failed = check(size, uint32_t(kernelSize), dataType, numChannels)) return failed;
   if (kernelSize < 0) return kelErrBadArg;
-  const int64_t specBytes = kel::filters::legacyGaussianSize(kernelSize, dataType) + kel::filters::specSize(kernelSize);
-  const kel::ByteCount bytes = std::max(kel::filters::legacyBufferSize(roiSize, kernelSize, dataType, numChannels),
-                                        kel::filters::bufferSize(size.width, kernelSize, numChannels));
-  return kel::reportSizes(specBytes, bytes, pSpecSize, pBufferSize);
+  const int64_t specBytes = gaussianSpecOffset(kernelSize, dataType) + specSize(kernelSize);
+  const ByteCount bytes = std::max(pipelineBufferSize(roiSize, kernelSize, dataType, numChannels),
+                                   bufferSize(size.width, kernelSize, numChannels));
+  return reportSizes(specBytes, bytes, pSpecSize, pBufferSize);
 }
 
 KelResult keliFilterGaussianInit_L(KelSizeL roiSize, int kernelSize, float sigma, KelBorderKind borderType,
                                    KelDataKind dataType, int numChannels, KelGaussianSpec* pSpec,
                                    uint8_t* pInitBuffer) {
   if (!pSpec || !pInitBuffer) return kelErrNullPtr;
-  if (const KelResult failed = kel::filters::check(roiSize, std::max(kernelSize, 0), dataType, numChannels))
-    return failed;
+  if (const KelResult failed = check(roiSize, std::max(kernelSize, 0), dataType, numChannels)) return failed;
   if (sigma <= 0) return kelErrBadArg;
-  if (!kel::isFilterBorder(kel::filters::withoutUnusedKind(borderType))) return kelErrBorder;
-  kel::filters::fillKernel(kernelSize, sigma, kel::filters::gaussianKernel(pSpec));
-  kel::filters::storeHeader(kernelSize, dataType, pSpec);
+  if (!isFilterBorder(withoutUnusedKind(borderType))) return kelErrBorder;
+  fillKernel(kernelSize, sigma, gaussianKernel(pSpec));
+  storeHeader(kernelSize, dataType, pSpec);
   return kelOk;
 }
 KelResult keliFilterGaussianInit(KelSize roiSize, int kernelSize, float sigma, KelBorderKind borderType,
                                  KelDataKind dataType, int numChannels, uint8_t* pSpec, uint8_t* pBuffer) {
   if (!pSpec || !pBuffer) return kelErrNullPtr;
-  const KelSizeL size = kel::widen(roiSize);
-  if (const KelResult failed = kel::filters::check(size, uint32_t(kernelSize), dataType, numChannels)) return failed;
+  const KelSizeL size = widen(roiSize);
+  if (const KelResult failed = check(size, uint32_t(kernelSize), dataType, numChannels)) return failed;
   if (!(sigma > 0)) return kelErrBadArg;
-  if (!kel::isFilterBorder(borderType)) return kelErrBorder;
+  if (!isFilterBorder(borderType)) return kelErrBorder;
   if (kernelSize < 0) return kelErrBadArg;
 
   const int fractionBits = dataType == kelType32f ? 0 : dataType == kelType8u ? 12 : 15;
   const KelGaussianLegacySpec header{kernelSize, sizeof header, dataType, borderType, fractionBits};
-  auto* const spec = reinterpret_cast<KelGaussianSpec*>(pSpec + kel::filters::legacyGaussianSize(kernelSize, dataType));
-  kel::filters::fillKernel(kernelSize, sigma, kel::filters::gaussianKernel(spec));
-  kel::store(pSpec, header);
-  kel::filters::storeTaps(kel::filters::gaussianKernel(spec), header, pSpec);
-  kel::filters::storeHeader(kernelSize, dataType, spec);  // last: at some addresses, the last tap reaches into it
+  auto* const spec = reinterpret_cast<KelGaussianSpec*>(pSpec + gaussianSpecOffset(kernelSize, dataType));
+  fillKernel(kernelSize, sigma, gaussianKernel(spec));
+  store(pSpec, header);
+  storeTaps(gaussianKernel(spec), header, pSpec);
+  storeHeader(kernelSize, dataType, spec);  // last: at some addresses, the last tap reaches into it
   return kelOk;
 }

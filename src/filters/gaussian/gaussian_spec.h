@@ -32,7 +32,7 @@ inline float* gaussianKernel(const KelGaussianSpec* spec) {
 }
 
 // How far behind the record of the 32-bit interface the other one lies.
-inline int64_t legacyGaussianSize(int64_t kernelSize, KelDataKind dataType) {
+inline int64_t gaussianSpecOffset(int64_t kernelSize, KelDataKind dataType) {
   return dataType == kelType32f ? 16 * kernelSize + 32 : 8 * kernelSize + 36;
 }
 

@@ -237,115 +237,97 @@ void LowPrecisionSums_16s(const int16_t* const* rows, const int16_t* kernel, int
 
 }  // namespace kel::filters
 
+using namespace kel;
+using namespace kel::filters;
+
 KelResult keliFilterColumnPipeline_16s8s_C1R(const int16_t* const* ppSrc, int8_t* pDst, int dstStep, KelSize roiSize,
                                              const int16_t* pKernel, int kernelSize, int divisor, uint8_t* pBuffer) {
-  return kel::filters::filterColumns<kel::filters::ShortSums<int8_t>, 1>(ppSrc, {pDst, dstStep}, roiSize, pKernel,
-                                                                         kernelSize, divisor, pBuffer);
+  return filterColumns<ShortSums<int8_t>, 1>(ppSrc, {pDst, dstStep}, roiSize, pKernel, kernelSize, divisor, pBuffer);
 }
 KelResult keliFilterColumnPipeline_16s8s_C3R(const int16_t* const* ppSrc, int8_t* pDst, int dstStep, KelSize roiSize,
                                              const int16_t* pKernel, int kernelSize, int divisor, uint8_t* pBuffer) {
-  return kel::filters::filterColumns<kel::filters::ShortSums<int8_t>, 3>(ppSrc, {pDst, dstStep}, roiSize, pKernel,
-                                                                         kernelSize, divisor, pBuffer);
+  return filterColumns<ShortSums<int8_t>, 3>(ppSrc, {pDst, dstStep}, roiSize, pKernel, kernelSize, divisor, pBuffer);
 }
 KelResult keliFilterColumnPipeline_16s8u_C1R(const int16_t* const* ppSrc, uint8_t* pDst, int dstStep, KelSize roiSize,
                                              const int16_t* pKernel, int kernelSize, int divisor, uint8_t* pBuffer) {
-  return kel::filters::filterColumns<kel::filters::ShortSums<uint8_t>, 1>(ppSrc, {pDst, dstStep}, roiSize, pKernel,
-                                                                          kernelSize, divisor, pBuffer);
+  return filterColumns<ShortSums<uint8_t>, 1>(ppSrc, {pDst, dstStep}, roiSize, pKernel, kernelSize, divisor, pBuffer);
 }
 KelResult keliFilterColumnPipeline_16s8u_C3R(const int16_t* const* ppSrc, uint8_t* pDst, int dstStep, KelSize roiSize,
                                              const int16_t* pKernel, int kernelSize, int divisor, uint8_t* pBuffer) {
-  return kel::filters::filterColumns<kel::filters::ShortSums<uint8_t>, 3>(ppSrc, {pDst, dstStep}, roiSize, pKernel,
-                                                                          kernelSize, divisor, pBuffer);
+  return filterColumns<ShortSums<uint8_t>, 3>(ppSrc, {pDst, dstStep}, roiSize, pKernel, kernelSize, divisor, pBuffer);
 }
 KelResult keliFilterColumnPipeline_16s_C1R(const int16_t* const* ppSrc, int16_t* pDst, int dstStep, KelSize roiSize,
                                            const int16_t* pKernel, int kernelSize, int divisor, uint8_t* pBuffer) {
-  return kel::filters::filterColumns<kel::filters::ShortSums<int16_t>, 1>(ppSrc, {pDst, dstStep}, roiSize, pKernel,
-                                                                          kernelSize, divisor, pBuffer);
+  return filterColumns<ShortSums<int16_t>, 1>(ppSrc, {pDst, dstStep}, roiSize, pKernel, kernelSize, divisor, pBuffer);
 }
 KelResult keliFilterColumnPipeline_16s_C3R(const int16_t* const* ppSrc, int16_t* pDst, int dstStep, KelSize roiSize,
                                            const int16_t* pKernel, int kernelSize, int divisor, uint8_t* pBuffer) {
-  return kel::filters::filterColumns<kel::filters::ShortSums<int16_t>, 3>(ppSrc, {pDst, dstStep}, roiSize, pKernel,
-                                                                          kernelSize, divisor, pBuffer);
+  return filterColumns<ShortSums<int16_t>, 3>(ppSrc, {pDst, dstStep}, roiSize, pKernel, kernelSize, divisor, pBuffer);
 }
 KelResult keliFilterColumnPipeline_16u_C1R(const uint16_t* const* ppSrc, uint16_t* pDst, int dstStep, KelSize roiSize,
                                            const uint16_t* pKernel, int kernelSize, int divisor, uint8_t* pBuffer) {
-  return kel::filters::filterColumns<kel::filters::WordSums, 1>(ppSrc, {pDst, dstStep}, roiSize, pKernel, kernelSize,
-                                                                divisor, pBuffer);
+  return filterColumns<WordSums, 1>(ppSrc, {pDst, dstStep}, roiSize, pKernel, kernelSize, divisor, pBuffer);
 }
 KelResult keliFilterColumnPipeline_16u_C3R(const uint16_t* const* ppSrc, uint16_t* pDst, int dstStep, KelSize roiSize,
                                            const uint16_t* pKernel, int kernelSize, int divisor, uint8_t* pBuffer) {
-  return kel::filters::filterColumns<kel::filters::WordSums, 3>(ppSrc, {pDst, dstStep}, roiSize, pKernel, kernelSize,
-                                                                divisor, pBuffer);
+  return filterColumns<WordSums, 3>(ppSrc, {pDst, dstStep}, roiSize, pKernel, kernelSize, divisor, pBuffer);
 }
 KelResult keliFilterColumnPipeline_32f_C1R(const float* const* ppSrc, float* pDst, int dstStep, KelSize roiSize,
                                            const float* pKernel, int kernelSize, uint8_t* pBuffer) {
-  return kel::filters::filterColumns<kel::filters::FloatSums, 1>(ppSrc, {pDst, dstStep}, roiSize, pKernel, kernelSize,
-                                                                 1, pBuffer);
+  return filterColumns<FloatSums, 1>(ppSrc, {pDst, dstStep}, roiSize, pKernel, kernelSize, 1, pBuffer);
 }
 KelResult keliFilterColumnPipeline_32f_C3R(const float* const* ppSrc, float* pDst, int dstStep, KelSize roiSize,
                                            const float* pKernel, int kernelSize, uint8_t* pBuffer) {
-  return kel::filters::filterColumns<kel::filters::FloatSums, 3>(ppSrc, {pDst, dstStep}, roiSize, pKernel, kernelSize,
-                                                                 1, pBuffer);
+  return filterColumns<FloatSums, 3>(ppSrc, {pDst, dstStep}, roiSize, pKernel, kernelSize, 1, pBuffer);
 }
 KelResult keliFilterColumnPipeline_Low_16s_C1R(const int16_t* const* ppSrc, int16_t* pDst, int dstStep, KelSize roiSize,
                                                const int16_t* pKernel, int kernelSize, int divisor, uint8_t* pBuffer) {
-  return kel::filters::filterColumns<kel::filters::LowPrecisionSums, 1>(ppSrc, {pDst, dstStep}, roiSize, pKernel,
-                                                                        kernelSize, divisor, pBuffer);
+  return filterColumns<LowPrecisionSums, 1>(ppSrc, {pDst, dstStep}, roiSize, pKernel, kernelSize, divisor, pBuffer);
 }
 KelResult keliFilterColumnPipeline_Low_16s_C3R(const int16_t* const* ppSrc, int16_t* pDst, int dstStep, KelSize roiSize,
                                                const int16_t* pKernel, int kernelSize, int divisor, uint8_t* pBuffer) {
-  return kel::filters::filterColumns<kel::filters::LowPrecisionSums, 3>(ppSrc, {pDst, dstStep}, roiSize, pKernel,
-                                                                        kernelSize, divisor, pBuffer);
+  return filterColumns<LowPrecisionSums, 3>(ppSrc, {pDst, dstStep}, roiSize, pKernel, kernelSize, divisor, pBuffer);
 }
 
 // Sums stay in registers, so the filters leave pBuffer alone. Its sizes are fixed all the same: callers
 // allocate by them. They have room for a vector of each tap or for a few rows.
 
 KelResult keliFilterColumnPipelineGetBufferSize_16s8s_C1R(KelSize roiSize, int kernelSize, int* pBufferSize) {
-  return kel::filters::reportPipelineSize(roiSize, kernelSize,
-                                          kel::filters::ColumnPipelineBufferSize_16s_C1R(roiSize.width), pBufferSize);
+  return reportPipelineSize(roiSize, kernelSize, ColumnPipelineBufferSize_16s_C1R(roiSize.width), pBufferSize);
 }
 KelResult keliFilterColumnPipelineGetBufferSize_16s8s_C3R(KelSize roiSize, int kernelSize, int* pBufferSize) {
-  return kel::filters::reportPipelineSize(roiSize, kernelSize,
-                                          kel::filters::ColumnPipelineBufferSize_16s_C3R(roiSize.width), pBufferSize);
+  return reportPipelineSize(roiSize, kernelSize, ColumnPipelineBufferSize_16s_C3R(roiSize.width), pBufferSize);
 }
 KelResult keliFilterColumnPipelineGetBufferSize_16s8u_C1R(KelSize roiSize, int kernelSize, int* pBufferSize) {
-  return kel::filters::reportPipelineSize(roiSize, kernelSize,
-                                          kel::filters::ColumnPipelineBufferSize_16s_C1R(roiSize.width), pBufferSize);
+  return reportPipelineSize(roiSize, kernelSize, ColumnPipelineBufferSize_16s_C1R(roiSize.width), pBufferSize);
 }
 KelResult keliFilterColumnPipelineGetBufferSize_16s8u_C3R(KelSize roiSize, int kernelSize, int* pBufferSize) {
-  return kel::filters::reportPipelineSize(roiSize, kernelSize,
-                                          kel::filters::ColumnPipelineBufferSize_16s_C3R(roiSize.width), pBufferSize);
+  return reportPipelineSize(roiSize, kernelSize, ColumnPipelineBufferSize_16s_C3R(roiSize.width), pBufferSize);
 }
 KelResult keliFilterColumnPipelineGetBufferSize_16s_C1R(KelSize roiSize, int kernelSize, int* pBufferSize) {
-  return kel::filters::reportPipelineSize(roiSize, kernelSize,
-                                          kel::filters::ColumnPipelineBufferSize_16s_C1R(roiSize.width), pBufferSize);
+  return reportPipelineSize(roiSize, kernelSize, ColumnPipelineBufferSize_16s_C1R(roiSize.width), pBufferSize);
 }
 KelResult keliFilterColumnPipelineGetBufferSize_16s_C3R(KelSize roiSize, int kernelSize, int* pBufferSize) {
-  return kel::filters::reportPipelineSize(roiSize, kernelSize,
-                                          kel::filters::ColumnPipelineBufferSize_16s_C3R(roiSize.width), pBufferSize);
+  return reportPipelineSize(roiSize, kernelSize, ColumnPipelineBufferSize_16s_C3R(roiSize.width), pBufferSize);
 }
 KelResult keliFilterColumnPipelineGetBufferSize_16u_C1R(KelSize roiSize, int kernelSize, int* pBufferSize) {
-  return kel::filters::reportPipelineSize(roiSize, kernelSize,
-                                          kel::filters::ColumnPipelineBufferSize_32f_C1R(kernelSize), pBufferSize);
+  return reportPipelineSize(roiSize, kernelSize, ColumnPipelineBufferSize_32f_C1R(kernelSize), pBufferSize);
 }
 KelResult keliFilterColumnPipelineGetBufferSize_16u_C3R(KelSize roiSize, int kernelSize, int* pBufferSize) {
   // The width says nothing about the taps.
   const int64_t taps = 16 * int64_t(kernelSize) + 15;
-  return kel::filters::reportPipelineSize(
-      roiSize, kernelSize, std::max(kel::filters::ColumnPipelineBufferSize_16u_C3R(roiSize.width), taps), pBufferSize);
+  return reportPipelineSize(roiSize, kernelSize, std::max(ColumnPipelineBufferSize_16u_C3R(roiSize.width), taps),
+                            pBufferSize);
 }
 KelResult keliFilterColumnPipelineGetBufferSize_32f_C1R(KelSize roiSize, int kernelSize, int* pBufferSize) {
-  return kel::filters::reportPipelineSize(roiSize, kernelSize,
-                                          kel::filters::ColumnPipelineBufferSize_32f_C1R(kernelSize), pBufferSize);
+  return reportPipelineSize(roiSize, kernelSize, ColumnPipelineBufferSize_32f_C1R(kernelSize), pBufferSize);
 }
 KelResult keliFilterColumnPipelineGetBufferSize_32f_C3R(KelSize roiSize, int kernelSize, int* pBufferSize) {
-  return kel::filters::reportPipelineSize(roiSize, kernelSize,
-                                          kel::filters::ColumnPipelineBufferSize_32f_C1R(kernelSize), pBufferSize);
+  return reportPipelineSize(roiSize, kernelSize, ColumnPipelineBufferSize_32f_C1R(kernelSize), pBufferSize);
 }
 KelResult keliFilterColumnPipelineGetBufferSize_Low_16s_C1R(KelSize roiSize, int kernelSize, int* pBufferSize) {
-  return kel::filters::reportPipelineSize(roiSize, kernelSize, kel::roundUp(roiSize.width, 8) * 12 + 64, pBufferSize);
+  return reportPipelineSize(roiSize, kernelSize, roundUp(roiSize.width, 8) * 12 + 64, pBufferSize);
 }
 KelResult keliFilterColumnPipelineGetBufferSize_Low_16s_C3R(KelSize roiSize, int kernelSize, int* pBufferSize) {
-  return kel::filters::reportPipelineSize(roiSize, kernelSize, kel::roundUp(roiSize.width, 8) * 36 + 64, pBufferSize);
+  return reportPipelineSize(roiSize, kernelSize, roundUp(roiSize.width, 8) * 36 + 64, pBufferSize);
 }

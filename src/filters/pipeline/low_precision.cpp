@@ -53,17 +53,19 @@ template <int Channels> KelResult filterRows(const LowRowFilter<Channels>& f) {
 }  // namespace
 }  // namespace kel::filters
 
+using namespace kel::filters;
+
 KelResult keliFilterRowBorderPipeline_Low_16s_C1R(const int16_t* pSrc, int srcStep, int16_t* const* ppDst,
                                                   KelSize roiSize, const int16_t* pKernel, int kernelSize, int xAnchor,
                                                   KelBorderKind borderType, int16_t borderValue, int divisor,
                                                   uint8_t* pBuffer) {
-  return kel::filters::filterRows<1>(
+  return filterRows<1>(
       {{pSrc, srcStep}, ppDst, roiSize, pKernel, kernelSize, xAnchor, borderType, &borderValue, divisor, pBuffer});
 }
 KelResult keliFilterRowBorderPipeline_Low_16s_C3R(const int16_t* pSrc, int srcStep, int16_t* const* ppDst,
                                                   KelSize roiSize, const int16_t* pKernel, int kernelSize, int xAnchor,
                                                   KelBorderKind borderType, const int16_t* pBorderValue, int divisor,
                                                   uint8_t* pBuffer) {
-  return kel::filters::filterRows<3>(
+  return filterRows<3>(
       {{pSrc, srcStep}, ppDst, roiSize, pKernel, kernelSize, xAnchor, borderType, pBorderValue, divisor, pBuffer});
 }

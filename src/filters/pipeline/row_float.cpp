@@ -142,29 +142,31 @@ template <class Arithmetic, int Channels> KelResult filterRows(const FloatRowFil
 }  // namespace
 }  // namespace kel::filters
 
+using namespace kel::filters;
+
 KelResult keliFilterRowBorderPipeline_16u_C1R(const uint16_t* pSrc, int srcStep, uint16_t* const* ppDst,
                                               KelSize roiSize, const uint16_t* pKernel, int kernelSize, int xAnchor,
                                               KelBorderKind borderType, uint16_t borderValue, int divisor,
                                               uint8_t* pBuffer) {
-  return kel::filters::filterRows<kel::filters::WordSums, 1>(
+  return filterRows<WordSums, 1>(
       {{pSrc, srcStep}, ppDst, roiSize, pKernel, kernelSize, xAnchor, borderType, &borderValue, divisor, pBuffer});
 }
 KelResult keliFilterRowBorderPipeline_16u_C3R(const uint16_t* pSrc, int srcStep, uint16_t* const* ppDst,
                                               KelSize roiSize, const uint16_t* pKernel, int kernelSize, int xAnchor,
                                               KelBorderKind borderType, const uint16_t* pBorderValue, int divisor,
                                               uint8_t* pBuffer) {
-  return kel::filters::filterRows<kel::filters::WordSums, 3>(
+  return filterRows<WordSums, 3>(
       {{pSrc, srcStep}, ppDst, roiSize, pKernel, kernelSize, xAnchor, borderType, pBorderValue, divisor, pBuffer});
 }
 KelResult keliFilterRowBorderPipeline_32f_C1R(const float* pSrc, int srcStep, float* const* ppDst, KelSize roiSize,
                                               const float* pKernel, int kernelSize, int xAnchor,
                                               KelBorderKind borderType, float borderValue, uint8_t* pBuffer) {
-  return kel::filters::filterRows<kel::filters::FloatSums, 1>(
+  return filterRows<FloatSums, 1>(
       {{pSrc, srcStep}, ppDst, roiSize, pKernel, kernelSize, xAnchor, borderType, &borderValue, 1, pBuffer});
 }
 KelResult keliFilterRowBorderPipeline_32f_C3R(const float* pSrc, int srcStep, float* const* ppDst, KelSize roiSize,
                                               const float* pKernel, int kernelSize, int xAnchor,
                                               KelBorderKind borderType, const float* pBorderValue, uint8_t* pBuffer) {
-  return kel::filters::filterRows<kel::filters::FloatSums, 3>(
+  return filterRows<FloatSums, 3>(
       {{pSrc, srcStep}, ppDst, roiSize, pKernel, kernelSize, xAnchor, borderType, pBorderValue, 1, pBuffer});
 }

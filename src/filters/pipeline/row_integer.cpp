@@ -20,10 +20,10 @@ namespace {
 
 template <class Src, int Channels> using IntegerRowFilter = RowFilter<Src, int16_t, int16_t, Channels>;
 
-// Calls make(i) for values i .. i + step - 1 until all from `from` to `to` are made. The last step ends with
+// Calls make(i) for values i .. i + width - 1 until all from `from` to `to` are made. The last step ends with
 // them, even if it begins before `from`.
-template <class Make> void inSteps(int64_t from, int64_t to, int64_t step, const Make& make) {
-  for (; from < to; from += step) make(std::min(from, to - step));
+template <class Make> void inSteps(int64_t from, int64_t to, int64_t width, const Make& make) {
+  for (; from < to; from += width) make(std::min(from, to - width));
 }
 
 template <int Channels> void storeSaturated(Halves<Ints> v, int16_t* out) {
@@ -180,12 +180,12 @@ template <bool Usual, int Channels, int Taps, bool Symmetric>
                           int64_t from, int64_t to) {
   constexpr int width = sums.kWidth, group = 4;
   alignas(64) float piece[1024];  // vectors across cache lines cost time
-  const int64_t beyond = (sums.taps - 1) * Channels, step = 1024 - beyond;
-  if (step < 512) {
+  const int64_t beyond = (sums.taps - 1) * Channels, length = 1024 - beyond;
+  if (length < 512) {
     return inSteps(from, to, width, [&](int64_t i) { sums.template make<Usual, 1>(window + i, out + i); });
   }
-  for (; from < to; from += step) {
-    const int64_t first = std::min(from, to - width), count = std::min(step, to - first);
+  for (; from < to; from += length) {
+    const int64_t first = std::min(from, to - width), count = std::min(length, to - first);
     std::copy_n(anywhere(window + first), count + beyond, piece);
     int64_t done = 0;
     for (; done + group * width <= count; done += group * width) {
@@ -304,35 +304,37 @@ KelResult checkAndFilter(DivisorCheck divisorCheck, const IntegerRowFilter<Src, 
 }  // namespace
 }  // namespace kel::filters
 
+using namespace kel::filters;
+
 KelResult keliFilterRowBorderPipeline_8u16s_C1R(const uint8_t* pSrc, int srcStep, int16_t* const* ppDst,
                                                 KelSize roiSize, const int16_t* pKernel, int kernelSize, int xAnchor,
                                                 KelBorderKind borderType, uint8_t borderValue, int divisor,
                                                 uint8_t* pBuffer) {
-  return kel::filters::checkAndFilter<uint8_t, 1>(
-      kel::filters::DivisorCheck::afterBorder,
+  return checkAndFilter<uint8_t, 1>(
+      DivisorCheck::afterBorder,
       {{pSrc, srcStep}, ppDst, roiSize, pKernel, kernelSize, xAnchor, borderType, &borderValue, divisor, pBuffer});
 }
 KelResult keliFilterRowBorderPipeline_8u16s_C3R(const uint8_t* pSrc, int srcStep, int16_t* const* ppDst,
                                                 KelSize roiSize, const int16_t* pKernel, int kernelSize, int xAnchor,
                                                 KelBorderKind borderType, const uint8_t* pBorderValue, int divisor,
                                                 uint8_t* pBuffer) {
-  return kel::filters::checkAndFilter<uint8_t, 3>(
-      kel::filters::DivisorCheck::beforeBorder,
+  return checkAndFilter<uint8_t, 3>(
+      DivisorCheck::beforeBorder,
       {{pSrc, srcStep}, ppDst, roiSize, pKernel, kernelSize, xAnchor, borderType, pBorderValue, divisor, pBuffer});
 }
 KelResult keliFilterRowBorderPipeline_16s_C1R(const int16_t* pSrc, int srcStep, int16_t* const* ppDst, KelSize roiSize,
                                               const int16_t* pKernel, int kernelSize, int xAnchor,
                                               KelBorderKind borderType, int16_t borderValue, int divisor,
                                               uint8_t* pBuffer) {
-  return kel::filters::checkAndFilter<int16_t, 1>(
-      kel::filters::DivisorCheck::beforeBorder,
+  return checkAndFilter<int16_t, 1>(
+      DivisorCheck::beforeBorder,
       {{pSrc, srcStep}, ppDst, roiSize, pKernel, kernelSize, xAnchor, borderType, &borderValue, divisor, pBuffer});
 }
 KelResult keliFilterRowBorderPipeline_16s_C3R(const int16_t* pSrc, int srcStep, int16_t* const* ppDst, KelSize roiSize,
                                               const int16_t* pKernel, int kernelSize, int xAnchor,
                                               KelBorderKind borderType, const int16_t* pBorderValue, int divisor,
                                               uint8_t* pBuffer) {
-  return kel::filters::checkAndFilter<int16_t, 3>(
-      kel::filters::DivisorCheck::afterBorder,
+  return checkAndFilter<int16_t, 3>(
+      DivisorCheck::afterBorder,
       {{pSrc, srcStep}, ppDst, roiSize, pKernel, kernelSize, xAnchor, borderType, pBorderValue, divisor, pBuffer});
 }

@@ -31,15 +31,16 @@ template <class Src, class Dst, class Tap, int Channels> struct RowFilter {
     if (uint32_t(anchor) >= uint32_t(kernelSize)) return kelErrAnchor;
     if (src.isShorterThan(int64_t(size.width) * Channels)) return kelErrStep;
     if (src.splitsElements()) return kelErrStepMultiple;
-    const bool badDivisor = when != DivisorCheck::none && (divisor == 0 || divisor < leastDivisor);
-    if (badDivisor && when == DivisorCheck::beforeBorder) return kelErrBadArg;
+    const bool divides = when == DivisorCheck::none || (divisor != 0 && divisor >= leastDivisor);
+    if (!divides && when == DivisorCheck::beforeBorder) return kelErrBadArg;
     if (!isFilterBorder(border)) return kelErrBorder;
-    return badDivisor ? kelErrBadArg : kelOk;
+    return divides ? kelOk : kelErrBadArg;
   }
 
   // See RowParts. `scratch` has room for 2 * (kernelSize - 1) pixels.
   template <class Filter> void forEachPart(Src* scratch, Filter filter) const {
-    const RowParts<Src, Channels> parts{size.width, Border(border), borderValue, kernelSize, anchor, scratch};
+    const auto value = ownBorderValue<Channels>(border, borderValue);
+    const RowParts<Src, Channels> parts{size.width, Border(border), value, kernelSize, anchor, scratch};
     for (int y = 0; y < size.height; ++y) parts.forEach(src.from(y, 0).first(), rows[y], filter);
   }
 };

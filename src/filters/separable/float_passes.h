@@ -86,9 +86,9 @@ void inFloats(const Src* window, int64_t pixels, int64_t beyond, float* large, F
     const int64_t more = beyond * Channels;
     const bool fits = more <= 512;
     float* const piece = fits ? small : large;
-    const int64_t step = (fits ? 1024 - more : more) / Channels & ~7;
-    for (int64_t i = 0; i < pixels; i += step) {
-      const int64_t count = std::min(step, pixels - i);
+    const int64_t length = (fits ? 1024 - more : more) / Channels & ~7;
+    for (int64_t i = 0; i < pixels; i += length) {
+      const int64_t count = std::min(length, pixels - i);
       std::copy_n(anywhere(window + i * Channels), (count + beyond) * Channels, piece);
       filter(piece, i, count);
     }

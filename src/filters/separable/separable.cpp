@@ -82,7 +82,7 @@ template <class Src, int Channels> struct SeparableFilter {
       const float sum = sumOfTaps<Channels, Tap>(row, kernelWidth);
       float pixel[Channels];
       for (int c = 0; c < Channels; ++c) {
-        pixel[c] = sum * float(anywhere(borderValue)[c]);
+        pixel[c] = sum * float(borderValue[c]);
         pixel[c] = Channels == 1 ? pixel[c] / float(divisor) : pixel[c] * reciprocal;
       }
       fillPixels<sizeof pixel>(pixel, out, size.width);
@@ -109,7 +109,7 @@ template <class Src, int Channels> struct SeparableFilter {
   bool runInIntegers(Scratch scratch, int64_t highest) const {
     const uint32_t magnitude = divisor < 0 ? -uint32_t(divisor) : uint32_t(divisor);
     const int64_t columnSum = sumOfMagnitudes(columnKernel, kernelHeight);
-    if (!std::has_single_bit(magnitude) || columnSum > 1 << 24 || highest * columnSum >= 1 << 24) return false;
+    if (!std::has_single_bit(magnitude) || highest * columnSum >= 1 << 24) return false;
     highest *= columnSum;
     const int shift = std::min(2 * std::countr_zero(magnitude), 24);
     const bool positive = !hasNegativeTap(rowKernel, kernelWidth) && !hasNegativeTap(columnKernel, kernelHeight);
@@ -182,7 +182,7 @@ template <class Src, int Channels> struct SeparableFilter {
 // --- Checks ---
 
 // Not inlined, so that both interfaces share it.
-template <int Channels, class Src, class Dst>
+template <int Channels, class Src, class Dst = Src>
 [[gnu::noinline]] KelResult filterSeparable(Rows<const Src> src, Rows<Dst> dst, KelSizeL size, KelBorderKind border,
                                             const Src* borderValue, const KelSeparableSpec* pSpec, uint8_t* buffer) {
   using Filter = SeparableFilter<Src, Channels>;
@@ -211,12 +211,13 @@ template <int Channels, class Src, class Dst>
                                    return changed & invalid ? caller ^ (changed & ~invalid) : now;
                                  });
   const Rows<uint8_t> bytes(reinterpret_cast<uint8_t*>(dst.first()), dst.step());
+  const auto value = ownBorderValue<Channels>(border, borderValue);
   Filter{.src = src,
          .dst = bytes,
          .bytesToShorts = !std::is_same_v<Src, Dst>,
          .size = size,
          .border = Border(border),
-         .borderValue = borderValue,
+         .borderValue = value,
          .rowKernel = row,
          .columnKernel = column,
          .kernelWidth = spec.kernelWidth,
@@ -229,183 +230,159 @@ template <int Channels, class Src, class Dst>
 }  // namespace
 }  // namespace kel::filters
 
+using namespace kel;
+using namespace kel::filters;
+
 KelResult keliFilterSeparable_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
                                      KelBorderKind borderType, uint8_t borderValue, const KelSeparableSpec* pSpec,
                                      uint8_t* pBuffer) {
-  return kel::filters::filterSeparable<1>(kel::Rows<const uint8_t>(pSrc, srcStep), kel::Rows<uint8_t>(pDst, dstStep),
-                                          kel::widen(roiSize), borderType, &borderValue, pSpec, pBuffer);
+  return filterSeparable<1>({pSrc, srcStep}, {pDst, dstStep}, widen(roiSize), borderType, &borderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_8u_C1R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
                                        KelSizeL roiSize, KelBorderKind borderType, uint8_t borderValue,
                                        const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return kel::filters::filterSeparable<1>(kel::Rows<const uint8_t>(pSrc, srcStep), kel::Rows<uint8_t>(pDst, dstStep),
-                                          roiSize, borderType, &borderValue, pSpec, pBuffer);
+  return filterSeparable<1>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, &borderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_8u_C3R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
                                      KelBorderKind borderType, const uint8_t* pBorderValue,
                                      const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return kel::filters::filterSeparable<3>(kel::Rows<const uint8_t>(pSrc, srcStep), kel::Rows<uint8_t>(pDst, dstStep),
-                                          kel::widen(roiSize), borderType, pBorderValue, pSpec, pBuffer);
+  return filterSeparable<3>({pSrc, srcStep}, {pDst, dstStep}, widen(roiSize), borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_8u_C3R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
                                        KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
                                        const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return kel::filters::filterSeparable<3>(kel::Rows<const uint8_t>(pSrc, srcStep), kel::Rows<uint8_t>(pDst, dstStep),
-                                          roiSize, borderType, pBorderValue, pSpec, pBuffer);
+  return filterSeparable<3>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_8u_C4R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
                                      KelBorderKind borderType, const uint8_t* pBorderValue,
                                      const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return kel::filters::filterSeparable<4>(kel::Rows<const uint8_t>(pSrc, srcStep), kel::Rows<uint8_t>(pDst, dstStep),
-                                          kel::widen(roiSize), borderType, pBorderValue, pSpec, pBuffer);
+  return filterSeparable<4>({pSrc, srcStep}, {pDst, dstStep}, widen(roiSize), borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_8u_C4R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
                                        KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
                                        const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return kel::filters::filterSeparable<4>(kel::Rows<const uint8_t>(pSrc, srcStep), kel::Rows<uint8_t>(pDst, dstStep),
-                                          roiSize, borderType, pBorderValue, pSpec, pBuffer);
+  return filterSeparable<4>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_8u16s_C1R(const uint8_t* pSrc, int srcStep, int16_t* pDst, int dstStep, KelSize roiSize,
                                         KelBorderKind borderType, uint8_t borderValue, const KelSeparableSpec* pSpec,
                                         uint8_t* pBuffer) {
-  return kel::filters::filterSeparable<1>(kel::Rows<const uint8_t>(pSrc, srcStep), kel::Rows<int16_t>(pDst, dstStep),
-                                          kel::widen(roiSize), borderType, &borderValue, pSpec, pBuffer);
+  return filterSeparable<1>({pSrc, srcStep}, Rows(pDst, dstStep), widen(roiSize), borderType, &borderValue, pSpec,
+                            pBuffer);
 }
 KelResult keliFilterSeparable_8u16s_C1R_L(const uint8_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
                                           KelSizeL roiSize, KelBorderKind borderType, uint8_t borderValue,
                                           const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return kel::filters::filterSeparable<1>(kel::Rows<const uint8_t>(pSrc, srcStep), kel::Rows<int16_t>(pDst, dstStep),
-                                          roiSize, borderType, &borderValue, pSpec, pBuffer);
+  return filterSeparable<1>({pSrc, srcStep}, Rows(pDst, dstStep), roiSize, borderType, &borderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_8u16s_C3R(const uint8_t* pSrc, int srcStep, int16_t* pDst, int dstStep, KelSize roiSize,
                                         KelBorderKind borderType, const uint8_t* pBorderValue,
                                         const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return kel::filters::filterSeparable<3>(kel::Rows<const uint8_t>(pSrc, srcStep), kel::Rows<int16_t>(pDst, dstStep),
-                                          kel::widen(roiSize), borderType, pBorderValue, pSpec, pBuffer);
+  return filterSeparable<3>({pSrc, srcStep}, Rows(pDst, dstStep), widen(roiSize), borderType, pBorderValue, pSpec,
+                            pBuffer);
 }
 KelResult keliFilterSeparable_8u16s_C3R_L(const uint8_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
                                           KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
                                           const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return kel::filters::filterSeparable<3>(kel::Rows<const uint8_t>(pSrc, srcStep), kel::Rows<int16_t>(pDst, dstStep),
-                                          roiSize, borderType, pBorderValue, pSpec, pBuffer);
+  return filterSeparable<3>({pSrc, srcStep}, Rows(pDst, dstStep), roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_8u16s_C4R(const uint8_t* pSrc, int srcStep, int16_t* pDst, int dstStep, KelSize roiSize,
                                         KelBorderKind borderType, const uint8_t* pBorderValue,
                                         const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return kel::filters::filterSeparable<4>(kel::Rows<const uint8_t>(pSrc, srcStep), kel::Rows<int16_t>(pDst, dstStep),
-                                          kel::widen(roiSize), borderType, pBorderValue, pSpec, pBuffer);
+  return filterSeparable<4>({pSrc, srcStep}, Rows(pDst, dstStep), widen(roiSize), borderType, pBorderValue, pSpec,
+                            pBuffer);
 }
 KelResult keliFilterSeparable_8u16s_C4R_L(const uint8_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
                                           KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
                                           const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return kel::filters::filterSeparable<4>(kel::Rows<const uint8_t>(pSrc, srcStep), kel::Rows<int16_t>(pDst, dstStep),
-                                          roiSize, borderType, pBorderValue, pSpec, pBuffer);
+  return filterSeparable<4>({pSrc, srcStep}, Rows(pDst, dstStep), roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_16s_C1R(const int16_t* pSrc, int srcStep, int16_t* pDst, int dstStep, KelSize roiSize,
                                       KelBorderKind borderType, int16_t borderValue, const KelSeparableSpec* pSpec,
                                       uint8_t* pBuffer) {
-  return kel::filters::filterSeparable<1>(kel::Rows<const int16_t>(pSrc, srcStep), kel::Rows<int16_t>(pDst, dstStep),
-                                          kel::widen(roiSize), borderType, &borderValue, pSpec, pBuffer);
+  return filterSeparable<1>({pSrc, srcStep}, {pDst, dstStep}, widen(roiSize), borderType, &borderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_16s_C1R_L(const int16_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
                                         KelSizeL roiSize, KelBorderKind borderType, int16_t borderValue,
                                         const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return kel::filters::filterSeparable<1>(kel::Rows<const int16_t>(pSrc, srcStep), kel::Rows<int16_t>(pDst, dstStep),
-                                          roiSize, borderType, &borderValue, pSpec, pBuffer);
+  return filterSeparable<1>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, &borderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_16s_C3R(const int16_t* pSrc, int srcStep, int16_t* pDst, int dstStep, KelSize roiSize,
                                       KelBorderKind borderType, const int16_t* pBorderValue,
                                       const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return kel::filters::filterSeparable<3>(kel::Rows<const int16_t>(pSrc, srcStep), kel::Rows<int16_t>(pDst, dstStep),
-                                          kel::widen(roiSize), borderType, pBorderValue, pSpec, pBuffer);
+  return filterSeparable<3>({pSrc, srcStep}, {pDst, dstStep}, widen(roiSize), borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_16s_C3R_L(const int16_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
                                         KelSizeL roiSize, KelBorderKind borderType, const int16_t* pBorderValue,
                                         const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return kel::filters::filterSeparable<3>(kel::Rows<const int16_t>(pSrc, srcStep), kel::Rows<int16_t>(pDst, dstStep),
-                                          roiSize, borderType, pBorderValue, pSpec, pBuffer);
+  return filterSeparable<3>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_16s_C4R(const int16_t* pSrc, int srcStep, int16_t* pDst, int dstStep, KelSize roiSize,
                                       KelBorderKind borderType, const int16_t* pBorderValue,
                                       const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return kel::filters::filterSeparable<4>(kel::Rows<const int16_t>(pSrc, srcStep), kel::Rows<int16_t>(pDst, dstStep),
-                                          kel::widen(roiSize), borderType, pBorderValue, pSpec, pBuffer);
+  return filterSeparable<4>({pSrc, srcStep}, {pDst, dstStep}, widen(roiSize), borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_16s_C4R_L(const int16_t* pSrc, int64_t srcStep, int16_t* pDst, int64_t dstStep,
                                         KelSizeL roiSize, KelBorderKind borderType, const int16_t* pBorderValue,
                                         const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return kel::filters::filterSeparable<4>(kel::Rows<const int16_t>(pSrc, srcStep), kel::Rows<int16_t>(pDst, dstStep),
-                                          roiSize, borderType, pBorderValue, pSpec, pBuffer);
+  return filterSeparable<4>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_16u_C1R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep, KelSize roiSize,
                                       KelBorderKind borderType, uint16_t borderValue, const KelSeparableSpec* pSpec,
                                       uint8_t* pBuffer) {
-  return kel::filters::filterSeparable<1>(kel::Rows<const uint16_t>(pSrc, srcStep), kel::Rows<uint16_t>(pDst, dstStep),
-                                          kel::widen(roiSize), borderType, &borderValue, pSpec, pBuffer);
+  return filterSeparable<1>({pSrc, srcStep}, {pDst, dstStep}, widen(roiSize), borderType, &borderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_16u_C1R_L(const uint16_t* pSrc, int64_t srcStep, uint16_t* pDst, int64_t dstStep,
                                         KelSizeL roiSize, KelBorderKind borderType, uint16_t borderValue,
                                         const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return kel::filters::filterSeparable<1>(kel::Rows<const uint16_t>(pSrc, srcStep), kel::Rows<uint16_t>(pDst, dstStep),
-                                          roiSize, borderType, &borderValue, pSpec, pBuffer);
+  return filterSeparable<1>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, &borderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_16u_C3R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep, KelSize roiSize,
                                       KelBorderKind borderType, const uint16_t* pBorderValue,
                                       const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return kel::filters::filterSeparable<3>(kel::Rows<const uint16_t>(pSrc, srcStep), kel::Rows<uint16_t>(pDst, dstStep),
-                                          kel::widen(roiSize), borderType, pBorderValue, pSpec, pBuffer);
+  return filterSeparable<3>({pSrc, srcStep}, {pDst, dstStep}, widen(roiSize), borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_16u_C3R_L(const uint16_t* pSrc, int64_t srcStep, uint16_t* pDst, int64_t dstStep,
                                         KelSizeL roiSize, KelBorderKind borderType, const uint16_t* pBorderValue,
                                         const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return kel::filters::filterSeparable<3>(kel::Rows<const uint16_t>(pSrc, srcStep), kel::Rows<uint16_t>(pDst, dstStep),
-                                          roiSize, borderType, pBorderValue, pSpec, pBuffer);
+  return filterSeparable<3>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_16u_C4R(const uint16_t* pSrc, int srcStep, uint16_t* pDst, int dstStep, KelSize roiSize,
                                       KelBorderKind borderType, const uint16_t* pBorderValue,
                                       const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return kel::filters::filterSeparable<4>(kel::Rows<const uint16_t>(pSrc, srcStep), kel::Rows<uint16_t>(pDst, dstStep),
-                                          kel::widen(roiSize), borderType, pBorderValue, pSpec, pBuffer);
+  return filterSeparable<4>({pSrc, srcStep}, {pDst, dstStep}, widen(roiSize), borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_16u_C4R_L(const uint16_t* pSrc, int64_t srcStep, uint16_t* pDst, int64_t dstStep,
                                         KelSizeL roiSize, KelBorderKind borderType, const uint16_t* pBorderValue,
                                         const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return kel::filters::filterSeparable<4>(kel::Rows<const uint16_t>(pSrc, srcStep), kel::Rows<uint16_t>(pDst, dstStep),
-                                          roiSize, borderType, pBorderValue, pSpec, pBuffer);
+  return filterSeparable<4>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                       KelBorderKind borderType, float borderValue, const KelSeparableSpec* pSpec,
                                       uint8_t* pBuffer) {
-  return kel::filters::filterSeparable<1>(kel::Rows<const float>(pSrc, srcStep), kel::Rows<float>(pDst, dstStep),
-                                          kel::widen(roiSize), borderType, &borderValue, pSpec, pBuffer);
+  return filterSeparable<1>({pSrc, srcStep}, {pDst, dstStep}, widen(roiSize), borderType, &borderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_32f_C1R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
                                         KelSizeL roiSize, KelBorderKind borderType, float borderValue,
                                         const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return kel::filters::filterSeparable<1>(kel::Rows<const float>(pSrc, srcStep), kel::Rows<float>(pDst, dstStep),
-                                          roiSize, borderType, &borderValue, pSpec, pBuffer);
+  return filterSeparable<1>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, &borderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_32f_C3R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                       KelBorderKind borderType, const float* pBorderValue,
                                       const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return kel::filters::filterSeparable<3>(kel::Rows<const float>(pSrc, srcStep), kel::Rows<float>(pDst, dstStep),
-                                          kel::widen(roiSize), borderType, pBorderValue, pSpec, pBuffer);
+  return filterSeparable<3>({pSrc, srcStep}, {pDst, dstStep}, widen(roiSize), borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_32f_C3R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
                                         KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,
                                         const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return kel::filters::filterSeparable<3>(kel::Rows<const float>(pSrc, srcStep), kel::Rows<float>(pDst, dstStep),
-                                          roiSize, borderType, pBorderValue, pSpec, pBuffer);
+  return filterSeparable<3>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_32f_C4R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                       KelBorderKind borderType, const float* pBorderValue,
                                       const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return kel::filters::filterSeparable<4>(kel::Rows<const float>(pSrc, srcStep), kel::Rows<float>(pDst, dstStep),
-                                          kel::widen(roiSize), borderType, pBorderValue, pSpec, pBuffer);
+  return filterSeparable<4>({pSrc, srcStep}, {pDst, dstStep}, widen(roiSize), borderType, pBorderValue, pSpec, pBuffer);
 }
 KelResult keliFilterSeparable_32f_C4R_L(const float* pSrc, int64_t srcStep, float* pDst, int64_t dstStep,
                                         KelSizeL roiSize, KelBorderKind borderType, const float* pBorderValue,
                                         const KelSeparableSpec* pSpec, uint8_t* pBuffer) {
-  return kel::filters::filterSeparable<4>(kel::Rows<const float>(pSrc, srcStep), kel::Rows<float>(pDst, dstStep),
-                                          roiSize, borderType, pBorderValue, pSpec, pBuffer);
+  return filterSeparable<4>({pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, pBorderValue, pSpec, pBuffer);
 }

@@ -92,46 +92,46 @@ KelResult initialise(const float* rowKernel, const float* columnKernel, KelSize 
 }  // namespace
 }  // namespace kel::filters
 
+using namespace kel;
+using namespace kel::filters;
+
 KelResult keliFilterSeparableGetSpecSize(KelSize kernelSize, KelDataKind kernelType, int numChannels, int* pSpecSize) {
   if (!pSpecSize) return kelErrNullPtr;
-  return kel::filters::specSize(kernelSize, kernelType, numChannels, pSpecSize);
+  return specSize(kernelSize, kernelType, numChannels, pSpecSize);
 }
 KelResult keliFilterSeparableGetSpecSize_L(KelSize kernelSize, KelDataKind kernelType, int numChannels,
                                            int* pSpecSize) {
-  return kel::filters::specSize(kernelSize, kernelType, numChannels, pSpecSize);
+  return specSize(kernelSize, kernelType, numChannels, pSpecSize);
 }
 
 KelResult keliFilterSeparableGetBufferSize(KelSize roiSize, KelSize kernelSize, KelDataKind dataType,
                                            KelDataKind kernelType, int numChannels, int* pBufferSize) {
   if (!pBufferSize) return kelErrNullPtr;
   int64_t bytes;
-  if (const KelResult failed =
-          kel::filters::bufferSize(kel::widen(roiSize), kernelSize, dataType, kernelType, numChannels, &bytes))
+  if (const KelResult failed = bufferSize(widen(roiSize), kernelSize, dataType, kernelType, numChannels, &bytes))
     return failed;
-  return kel::reportSize(bytes, pBufferSize);
+  return reportSize(bytes, pBufferSize);
 }
 KelResult keliFilterSeparableGetBufferSize_L(KelSizeL roiSize, KelSize kernelSize, KelDataKind dataType,
                                              KelDataKind kernelType, int numChannels, int64_t* pBufferSize) {
-  return kel::filters::bufferSize(roiSize, kernelSize, dataType, kernelType, numChannels, pBufferSize);
+  return bufferSize(roiSize, kernelSize, dataType, kernelType, numChannels, pBufferSize);
 }
 
 KelResult keliFilterSeparableInit_16s(const int16_t* pRowKernel, const int16_t* pColumnKernel, KelSize kernelSize,
                                       int divisor, int scaleFactor, KelDataKind dataType, int numChannels,
                                       KelSeparableSpec* pSpec) {
-  return kel::filters::initialise(pRowKernel, pColumnKernel, kernelSize, divisor, scaleFactor, dataType, numChannels,
-                                  pSpec);
+  return initialise(pRowKernel, pColumnKernel, kernelSize, divisor, scaleFactor, dataType, numChannels, pSpec);
 }
 KelResult keliFilterSeparableInit_16s_L(const int16_t* pRowKernel, const int16_t* pColumnKernel, KelSize kernelSize,
                                         int divisor, int scaleFactor, KelDataKind dataType, int numChannels,
                                         KelSeparableSpec* pSpec) {
-  return kel::filters::initialise(pRowKernel, pColumnKernel, kernelSize, divisor, scaleFactor, dataType, numChannels,
-                                  pSpec);
+  return initialise(pRowKernel, pColumnKernel, kernelSize, divisor, scaleFactor, dataType, numChannels, pSpec);
 }
 KelResult keliFilterSeparableInit_32f(const float* pRowKernel, const float* pColumnKernel, KelSize kernelSize,
                                       KelDataKind dataType, int numChannels, KelSeparableSpec* pSpec) {
-  return kel::filters::initialise(pRowKernel, pColumnKernel, kernelSize, dataType, numChannels, pSpec);
+  return initialise(pRowKernel, pColumnKernel, kernelSize, dataType, numChannels, pSpec);
 }
 KelResult keliFilterSeparableInit_32f_L(const float* pRowKernel, const float* pColumnKernel, KelSize kernelSize,
                                         KelDataKind dataType, int numChannels, KelSeparableSpec* pSpec) {
-  return kel::filters::initialise(pRowKernel, pColumnKernel, kernelSize, dataType, numChannels, pSpec);
+  return initialise(pRowKernel, pColumnKernel, kernelSize, dataType, numChannels, pSpec);
 }

@@ -75,67 +75,69 @@ KelResult init(State** result, Size size, float rate, const KernelTap* kernel, i
 }  // namespace
 }  // namespace kel::pyramids
 
+using namespace kel::pyramids;
+
 KelResult keliPyramidLayerDownGetSize_8u_C1R(KelSize srcRoi, float rate, int kernelSize, int* pStateSize,
                                              int* pBufSize) {
-  return kel::pyramids::getSize<uint8_t, 1>(srcRoi, rate, kernelSize, pStateSize, pBufSize);
+  return getSize<uint8_t, 1>(srcRoi, rate, kernelSize, pStateSize, pBufSize);
 }
 KelResult keliPyramidLayerDownGetSize_8u_C3R(KelSize srcRoi, float rate, int kernelSize, int* pStateSize,
                                              int* pBufSize) {
-  return kel::pyramids::getSize<uint8_t, 3>(srcRoi, rate, kernelSize, pStateSize, pBufSize);
+  return getSize<uint8_t, 3>(srcRoi, rate, kernelSize, pStateSize, pBufSize);
 }
 KelResult keliPyramidLayerDownGetSize_16u_C1R(KelSize srcRoi, float rate, int kernelSize, int* pStateSize,
                                               int* pBufSize) {
-  return kel::pyramids::getSize<uint16_t, 1>(srcRoi, rate, kernelSize, pStateSize, pBufSize);
+  return getSize<uint16_t, 1>(srcRoi, rate, kernelSize, pStateSize, pBufSize);
 }
 KelResult keliPyramidLayerDownGetSize_16u_C3R(KelSize srcRoi, float rate, int kernelSize, int* pStateSize,
                                               int* pBufSize) {
-  return kel::pyramids::getSize<uint16_t, 3>(srcRoi, rate, kernelSize, pStateSize, pBufSize);
+  return getSize<uint16_t, 3>(srcRoi, rate, kernelSize, pStateSize, pBufSize);
 }
 KelResult keliPyramidLayerDownGetSize_32f_C1R(KelSize srcRoi, float rate, int kernelSize, int* pStateSize,
                                               int* pBufSize) {
-  return kel::pyramids::getSize<float, 1>(srcRoi, rate, kernelSize, pStateSize, pBufSize);
+  return getSize<float, 1>(srcRoi, rate, kernelSize, pStateSize, pBufSize);
 }
 KelResult keliPyramidLayerDownGetSize_32f_C3R(KelSize srcRoi, float rate, int kernelSize, int* pStateSize,
                                               int* pBufSize) {
-  return kel::pyramids::getSize<float, 3>(srcRoi, rate, kernelSize, pStateSize, pBufSize);
+  return getSize<float, 3>(srcRoi, rate, kernelSize, pStateSize, pBufSize);
 }
 KelResult keliPyramidLayerDownGetSize_32f_C1R_L(KelSizeL srcRoi, float rate, int kernelSize, int64_t* pStateSize,
                                                 int64_t* pBufSize) {
-  return kel::pyramids::getSize<float, 1>(srcRoi, rate, kernelSize, pStateSize, pBufSize);
+  return getSize<float, 1>(srcRoi, rate, kernelSize, pStateSize, pBufSize);
 }
 
 KelResult keliPyramidLayerDownInit_8u_C1R(KelPyramidDownState** ppState, KelSize srcRoi, float rate,
                                           const int16_t* pKernel, int kernelSize, KelPyramidMode mode,
                                           uint8_t* pStateBuf, uint8_t* pBuffer) {
-  return kel::pyramids::init<uint8_t, 1>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
+  return init<uint8_t, 1>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
 }
 KelResult keliPyramidLayerDownInit_8u_C3R(KelPyramidDownState** ppState, KelSize srcRoi, float rate,
                                           const int16_t* pKernel, int kernelSize, KelPyramidMode mode,
                                           uint8_t* pStateBuf, uint8_t* pBuffer) {
-  return kel::pyramids::init<uint8_t, 3>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
+  return init<uint8_t, 3>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
 }
 KelResult keliPyramidLayerDownInit_16u_C1R(KelPyramidDownState** ppState, KelSize srcRoi, float rate,
                                            const int16_t* pKernel, int kernelSize, KelPyramidMode mode,
                                            uint8_t* pStateBuf, uint8_t* pBuffer) {
-  return kel::pyramids::init<uint16_t, 1>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
+  return init<uint16_t, 1>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
 }
 KelResult keliPyramidLayerDownInit_16u_C3R(KelPyramidDownState** ppState, KelSize srcRoi, float rate,
                                            const int16_t* pKernel, int kernelSize, KelPyramidMode mode,
                                            uint8_t* pStateBuf, uint8_t* pBuffer) {
-  return kel::pyramids::init<uint16_t, 3>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
+  return init<uint16_t, 3>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
 }
 KelResult keliPyramidLayerDownInit_32f_C1R(KelPyramidDownState** ppState, KelSize srcRoi, float rate,
                                            const float* pKernel, int kernelSize, KelPyramidMode mode,
                                            uint8_t* pStateBuf, uint8_t* pBuffer) {
-  return kel::pyramids::init<float, 1>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
+  return init<float, 1>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
 }
 KelResult keliPyramidLayerDownInit_32f_C3R(KelPyramidDownState** ppState, KelSize srcRoi, float rate,
                                            const float* pKernel, int kernelSize, KelPyramidMode mode,
                                            uint8_t* pStateBuf, uint8_t* pBuffer) {
-  return kel::pyramids::init<float, 3>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
+  return init<float, 3>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
 }
 KelResult keliPyramidLayerDownInit_32f_C1R_L(KelPyramidDownStateL** ppState, KelSizeL srcRoi, float rate,
                                              const float* pKernel, int kernelSize, KelPyramidMode mode,
                                              uint8_t* pStateBuf, uint8_t* pBuffer) {
-  return kel::pyramids::init<float, 1>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
+  return init<float, 1>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
 }

@@ -220,31 +220,33 @@ KelResult layerDown(const T* src, int64_t srcStep, Size srcSize, T* dst, int64_t
 }  // namespace
 }  // namespace kel::pyramids
 
+using namespace kel::pyramids;
+
 KelResult keliPyramidLayerDown_8u_C1R(const uint8_t* pSrc, int srcStep, KelSize srcRoiSize, uint8_t* pDst, int dstStep,
                                       KelSize dstRoiSize, KelPyramidDownState* pState) {
-  return kel::pyramids::layerDown<1>(pSrc, srcStep, srcRoiSize, pDst, dstStep, dstRoiSize, pState);
+  return layerDown<1>(pSrc, srcStep, srcRoiSize, pDst, dstStep, dstRoiSize, pState);
 }
 KelResult keliPyramidLayerDown_8u_C3R(const uint8_t* pSrc, int srcStep, KelSize srcRoiSize, uint8_t* pDst, int dstStep,
                                       KelSize dstRoiSize, KelPyramidDownState* pState) {
-  return kel::pyramids::layerDown<3>(pSrc, srcStep, srcRoiSize, pDst, dstStep, dstRoiSize, pState);
+  return layerDown<3>(pSrc, srcStep, srcRoiSize, pDst, dstStep, dstRoiSize, pState);
 }
 KelResult keliPyramidLayerDown_16u_C1R(const uint16_t* pSrc, int srcStep, KelSize srcRoiSize, uint16_t* pDst,
                                        int dstStep, KelSize dstRoiSize, KelPyramidDownState* pState) {
-  return kel::pyramids::layerDown<1>(pSrc, srcStep, srcRoiSize, pDst, dstStep, dstRoiSize, pState);
+  return layerDown<1>(pSrc, srcStep, srcRoiSize, pDst, dstStep, dstRoiSize, pState);
 }
 KelResult keliPyramidLayerDown_16u_C3R(const uint16_t* pSrc, int srcStep, KelSize srcRoiSize, uint16_t* pDst,
                                        int dstStep, KelSize dstRoiSize, KelPyramidDownState* pState) {
-  return kel::pyramids::layerDown<3>(pSrc, srcStep, srcRoiSize, pDst, dstStep, dstRoiSize, pState);
+  return layerDown<3>(pSrc, srcStep, srcRoiSize, pDst, dstStep, dstRoiSize, pState);
 }
 KelResult keliPyramidLayerDown_32f_C1R(const float* pSrc, int srcStep, KelSize srcRoiSize, float* pDst, int dstStep,
                                        KelSize dstRoiSize, KelPyramidDownState* pState) {
-  return kel::pyramids::layerDown<1>(pSrc, srcStep, srcRoiSize, pDst, dstStep, dstRoiSize, pState);
+  return layerDown<1>(pSrc, srcStep, srcRoiSize, pDst, dstStep, dstRoiSize, pState);
 }
 KelResult keliPyramidLayerDown_32f_C3R(const float* pSrc, int srcStep, KelSize srcRoiSize, float* pDst, int dstStep,
                                        KelSize dstRoiSize, KelPyramidDownState* pState) {
-  return kel::pyramids::layerDown<3>(pSrc, srcStep, srcRoiSize, pDst, dstStep, dstRoiSize, pState);
+  return layerDown<3>(pSrc, srcStep, srcRoiSize, pDst, dstStep, dstRoiSize, pState);
 }
 KelResult keliPyramidLayerDown_32f_C1R_L(const float* pSrc, int64_t srcStep, KelSizeL srcRoiSize, float* pDst,
                                          int64_t dstStep, KelSizeL dstRoiSize, KelPyramidDownStateL* pState) {
-  return kel::pyramids::layerDown<1, true>(pSrc, srcStep, srcRoiSize, pDst, dstStep, dstRoiSize, pState);
+  return layerDown<1, true>(pSrc, srcStep, srcRoiSize, pDst, dstStep, dstRoiSize, pState);
 }

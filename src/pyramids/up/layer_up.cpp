@@ -85,31 +85,33 @@ KelResult layerUp(const T* src, int64_t srcStep, Size srcSize, T* dst, int64_t d
 }  // namespace
 }  // namespace kel::pyramids
 
+using namespace kel::pyramids;
+
 KelResult keliPyramidLayerUp_8u_C1R(const uint8_t* pSrc, int srcStep, KelSize srcRoiSize, uint8_t* pDst, int dstStep,
                                     KelSize dstRoiSize, KelPyramidUpState* pState) {
-  return kel::pyramids::layerUp<1>(pSrc, srcStep, srcRoiSize, pDst, dstStep, dstRoiSize, pState);
+  return layerUp<1>(pSrc, srcStep, srcRoiSize, pDst, dstStep, dstRoiSize, pState);
 }
 KelResult keliPyramidLayerUp_8u_C3R(const uint8_t* pSrc, int srcStep, KelSize srcRoiSize, uint8_t* pDst, int dstStep,
                                     KelSize dstRoiSize, KelPyramidUpState* pState) {
-  return kel::pyramids::layerUp<3>(pSrc, srcStep, srcRoiSize, pDst, dstStep, dstRoiSize, pState);
+  return layerUp<3>(pSrc, srcStep, srcRoiSize, pDst, dstStep, dstRoiSize, pState);
 }
 KelResult keliPyramidLayerUp_16u_C1R(const uint16_t* pSrc, int srcStep, KelSize srcRoiSize, uint16_t* pDst, int dstStep,
                                      KelSize dstRoiSize, KelPyramidUpState* pState) {
-  return kel::pyramids::layerUp<1>(pSrc, srcStep, srcRoiSize, pDst, dstStep, dstRoiSize, pState);
+  return layerUp<1>(pSrc, srcStep, srcRoiSize, pDst, dstStep, dstRoiSize, pState);
 }
 KelResult keliPyramidLayerUp_16u_C3R(const uint16_t* pSrc, int srcStep, KelSize srcRoiSize, uint16_t* pDst, int dstStep,
                                      KelSize dstRoiSize, KelPyramidUpState* pState) {
-  return kel::pyramids::layerUp<3>(pSrc, srcStep, srcRoiSize, pDst, dstStep, dstRoiSize, pState);
+  return layerUp<3>(pSrc, srcStep, srcRoiSize, pDst, dstStep, dstRoiSize, pState);
 }
 KelResult keliPyramidLayerUp_32f_C1R(const float* pSrc, int srcStep, KelSize srcRoiSize, float* pDst, int dstStep,
                                      KelSize dstRoiSize, KelPyramidUpState* pState) {
-  return kel::pyramids::layerUp<1>(pSrc, srcStep, srcRoiSize, pDst, dstStep, dstRoiSize, pState);
+  return layerUp<1>(pSrc, srcStep, srcRoiSize, pDst, dstStep, dstRoiSize, pState);
 }
 KelResult keliPyramidLayerUp_32f_C3R(const float* pSrc, int srcStep, KelSize srcRoiSize, float* pDst, int dstStep,
                                      KelSize dstRoiSize, KelPyramidUpState* pState) {
-  return kel::pyramids::layerUp<3>(pSrc, srcStep, srcRoiSize, pDst, dstStep, dstRoiSize, pState);
+  return layerUp<3>(pSrc, srcStep, srcRoiSize, pDst, dstStep, dstRoiSize, pState);
 }
 KelResult keliPyramidLayerUp_32f_C1R_L(const float* pSrc, int64_t srcStep, KelSizeL srcRoiSize, float* pDst,
                                        int64_t dstStep, KelSizeL dstRoiSize, KelPyramidUpStateL* pState) {
-  return kel::pyramids::layerUp<1, true>(pSrc, srcStep, srcRoiSize, pDst, dstStep, dstRoiSize, pState);
+  return layerUp<1, true>(pSrc, srcStep, srcRoiSize, pDst, dstStep, dstRoiSize, pState);
 }

@@ -58,56 +58,58 @@ KelResult init(State** result, Size size, float rate, const KernelTap* kernel, i
 }  // namespace
 }  // namespace kel::pyramids
 
+using namespace kel::pyramids;
+
 KelResult keliPyramidLayerUpGetSize_8u_C1R(KelSize dstRoi, float rate, int kernelSize, int* pStateSize) {
-  return kel::pyramids::getSize<uint8_t, 1>(dstRoi, rate, kernelSize, pStateSize);
+  return getSize<uint8_t, 1>(dstRoi, rate, kernelSize, pStateSize);
 }
 KelResult keliPyramidLayerUpGetSize_8u_C3R(KelSize dstRoi, float rate, int kernelSize, int* pStateSize) {
-  return kel::pyramids::getSize<uint8_t, 3>(dstRoi, rate, kernelSize, pStateSize);
+  return getSize<uint8_t, 3>(dstRoi, rate, kernelSize, pStateSize);
 }
 KelResult keliPyramidLayerUpGetSize_16u_C1R(KelSize dstRoi, float rate, int kernelSize, int* pStateSize) {
-  return kel::pyramids::getSize<uint16_t, 1>(dstRoi, rate, kernelSize, pStateSize);
+  return getSize<uint16_t, 1>(dstRoi, rate, kernelSize, pStateSize);
 }
 KelResult keliPyramidLayerUpGetSize_16u_C3R(KelSize dstRoi, float rate, int kernelSize, int* pStateSize) {
-  return kel::pyramids::getSize<uint16_t, 3>(dstRoi, rate, kernelSize, pStateSize);
+  return getSize<uint16_t, 3>(dstRoi, rate, kernelSize, pStateSize);
 }
 KelResult keliPyramidLayerUpGetSize_32f_C1R(KelSize dstRoi, float rate, int kernelSize, int* pStateSize) {
-  return kel::pyramids::getSize<float, 1>(dstRoi, rate, kernelSize, pStateSize);
+  return getSize<float, 1>(dstRoi, rate, kernelSize, pStateSize);
 }
 KelResult keliPyramidLayerUpGetSize_32f_C3R(KelSize dstRoi, float rate, int kernelSize, int* pStateSize) {
-  return kel::pyramids::getSize<float, 3>(dstRoi, rate, kernelSize, pStateSize);
+  return getSize<float, 3>(dstRoi, rate, kernelSize, pStateSize);
 }
 KelResult keliPyramidLayerUpGetSize_32f_C1R_L(KelSizeL dstRoi, float rate, int kernelSize, int64_t* pStateSize) {
-  return kel::pyramids::getSize<float, 1>(dstRoi, rate, kernelSize, pStateSize);
+  return getSize<float, 1>(dstRoi, rate, kernelSize, pStateSize);
 }
 
 KelResult keliPyramidLayerUpInit_8u_C1R(KelPyramidUpState** ppState, KelSize dstRoi, float rate, const int16_t* pKernel,
                                         int kernelSize, KelPyramidMode mode, uint8_t* pStateBuf) {
-  return kel::pyramids::init<uint8_t, 1>(ppState, dstRoi, rate, pKernel, kernelSize, mode, pStateBuf);
+  return init<uint8_t, 1>(ppState, dstRoi, rate, pKernel, kernelSize, mode, pStateBuf);
 }
 KelResult keliPyramidLayerUpInit_8u_C3R(KelPyramidUpState** ppState, KelSize dstRoi, float rate, const int16_t* pKernel,
                                         int kernelSize, KelPyramidMode mode, uint8_t* pStateBuf) {
-  return kel::pyramids::init<uint8_t, 3>(ppState, dstRoi, rate, pKernel, kernelSize, mode, pStateBuf);
+  return init<uint8_t, 3>(ppState, dstRoi, rate, pKernel, kernelSize, mode, pStateBuf);
 }
 KelResult keliPyramidLayerUpInit_16u_C1R(KelPyramidUpState** ppState, KelSize dstRoi, float rate,
                                          const int16_t* pKernel, int kernelSize, KelPyramidMode mode,
                                          uint8_t* pStateBuf) {
-  return kel::pyramids::init<uint16_t, 1>(ppState, dstRoi, rate, pKernel, kernelSize, mode, pStateBuf);
+  return init<uint16_t, 1>(ppState, dstRoi, rate, pKernel, kernelSize, mode, pStateBuf);
 }
 KelResult keliPyramidLayerUpInit_16u_C3R(KelPyramidUpState** ppState, KelSize dstRoi, float rate,
                                          const int16_t* pKernel, int kernelSize, KelPyramidMode mode,
                                          uint8_t* pStateBuf) {
-  return kel::pyramids::init<uint16_t, 3>(ppState, dstRoi, rate, pKernel, kernelSize, mode, pStateBuf);
+  return init<uint16_t, 3>(ppState, dstRoi, rate, pKernel, kernelSize, mode, pStateBuf);
 }
 KelResult keliPyramidLayerUpInit_32f_C1R(KelPyramidUpState** ppState, KelSize dstRoi, float rate, const float* pKernel,
                                          int kernelSize, KelPyramidMode mode, uint8_t* pStateBuf) {
-  return kel::pyramids::init<float, 1>(ppState, dstRoi, rate, pKernel, kernelSize, mode, pStateBuf);
+  return init<float, 1>(ppState, dstRoi, rate, pKernel, kernelSize, mode, pStateBuf);
 }
 KelResult keliPyramidLayerUpInit_32f_C3R(KelPyramidUpState** ppState, KelSize dstRoi, float rate, const float* pKernel,
                                          int kernelSize, KelPyramidMode mode, uint8_t* pStateBuf) {
-  return kel::pyramids::init<float, 3>(ppState, dstRoi, rate, pKernel, kernelSize, mode, pStateBuf);
+  return init<float, 3>(ppState, dstRoi, rate, pKernel, kernelSize, mode, pStateBuf);
 }
 KelResult keliPyramidLayerUpInit_32f_C1R_L(KelPyramidUpStateL** ppState, KelSizeL dstRoi, float rate,
                                            const float* pKernel, int kernelSize, KelPyramidMode mode,
                                            uint8_t* pStateBuf) {
-  return kel::pyramids::init<float, 1>(ppState, dstRoi, rate, pKernel, kernelSize, mode, pStateBuf);
+  return init<float, 1>(ppState, dstRoi, rate, pKernel, kernelSize, mode, pStateBuf);
 }

@@ -1,7 +1,6 @@
 // Pixels between two bounds, and where in a row they begin and end.
 #pragma once
 
-#include <algorithm>
 #include <bit>
 
 #include "core/rows.h"

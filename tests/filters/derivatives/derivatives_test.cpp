@@ -159,6 +159,7 @@ TEST(Derivatives, BufferSizes) {
       {{100, 50}, 55, f, f, 1, kelOk, 7008},
       {{100, 50}, 33, b, s, 1, kelOk, 352},
       {{100, 50}, 55, b, s, 1, kelOk, 768},
+      {{100, 50}, 33, s, s, 1, kelOk, 2112},
       {{1, 1}, 33, f, f, 1, kelOk, 192},
       {{1, 1}, 55, b, s, 1, kelOk, 96},
       {{0, 1}, 34, b, s, 1, kelErrSize, untouched},
@@ -182,6 +183,34 @@ TEST(Derivatives, BufferSizes) {
   int32_t size = 0;
   EXPECT_EQ(FilterScharrBorderGetBufferSize({100, 50}, 33, f, f, 1, &size), kelOk);
   EXPECT_EQ(size, 3328);
+}
+
+TEST(Derivatives, BufferSizesOfGradientVectors) {
+  constexpr int untouched = -1;
+  const struct {
+    KelSize region;
+    int mask, type, channels, result, size;
+  } cases[] = {
+      {{100, 50}, 33, kelType8u, 1, kelOk, 706},
+      {{1, 1}, 33, kelType8u, 1, kelOk, 13},
+      {{7, 100}, 55, kelType8u, 1, kelOk, 1172},
+      {{8, 8}, 55, kelType32f, 3, kelOk, 64 + 12 * 3 * 6 * 4},
+      {{4, 4}, 33, kelType16u, 1, kelOk, 32 + 6 * 3 * 2},
+      {{0, 1}, 34, kelType8u, 1, kelErrSize, untouched},
+      {{1, 1}, 34, kelType32s, 1, kelErrMaskSize, untouched},
+      {{1, 1}, 33, kelType32s, 2, kelErrDataType, untouched},
+      {{1, 1}, 33, kelType16s, 2, kelErrChannels, untouched},
+      // The largest that 32 bits can tell, and one more.
+      {{306783377, 4}, 33, kelType8u, 1, kelOk, 2147483645},
+      {{306783378, 4}, 33, kelType8u, 1, kelErrSizeTooLarge, untouched},
+      {{4, INT32_MAX}, 55, kelType32f, 3, kelErrSizeTooLarge, untouched},
+  };
+  for (const auto& c : cases) {
+    int32_t size = untouched;
+    EXPECT_EQ(GradientVectorGetBufferSize(c.region, c.mask, c.type, c.channels, &size), c.result);
+    EXPECT_EQ(size, c.size) << c.region.width << " x " << c.region.height << ", mask " << c.mask;
+  }
+  EXPECT_EQ(GradientVectorGetBufferSize({0, 0}, 33, kelType8u, 1, nullptr), kelErrNullPtr);
 }
 
 }  // namespace

@@ -30,12 +30,13 @@ TEST(GaussianSpec, ReportsItsSizes) {
     EXPECT_EQ(specSize, s.specSize);
     EXPECT_EQ(bufferSize, s.bufferSize) << "type " << s.type << ", channels " << s.channels;
   }
-  // Here the filters need more than the old formula gives.
+  // Here the filters need more than the stages of the pipelines.
   ASSERT_EQ(keliFilterGaussianGetBufferSize({1000, 1}, 3, kelType16u, 1, &specSize, &bufferSize), kelOk);
   EXPECT_EQ(bufferSize, 16228);
 
-  // What does not fit is not reported as something smaller.
+  // What fails reports nothing, and what does not fit nothing smaller.
   specSize = bufferSize = 7, specSizeL = bufferSizeL = 7;
+  EXPECT_EQ(keliFilterGaussianGetSpecSize(4, kelType8u, 1, &specSize, &bufferSize), kelErrBadArg);
   EXPECT_EQ(keliFilterGaussianGetSpecSize(INT32_MAX, kelType8u, 1, &specSize, &bufferSize), kelErrSizeTooLarge);
   EXPECT_EQ(keliFilterGaussianGetBufferSize({INT32_MAX, 1}, 3, kelType8u, 1, &specSize, &bufferSize),
             kelErrSizeTooLarge);

@@ -131,11 +131,10 @@ void check(KelDataKind type, int channels, FilterL<T> filterL, Filter<T> filter,
     const KelRect region{border & 64 ? radius : 0, border & 16 ? radius : 0, width, height};
     Image<T> image(region.x + width + (border & 128 ? radius : 0), region.y + height + (border & 32 ? radius : 0),
                    channels, {.shift = int(random() % 2), .atStart = random() % 2 == 0});
-    T values[3] = {3, 1, 5};
-    const bool cancelling = sizeof(T) == 2 && run % 2 == 0;
+    const bool cancelling = std::is_integral_v<T> && run % 2 == 0;
     if (cancelling) {
-      image.randomize(uint32_t(run), 20000, 20006);
-      for (T& value : values) value = T(value + 20000);
+      const double low = sizeof(T) == 1 ? 200 : 20000;
+      image.randomize(uint32_t(run), low, low + 6);
     } else if (run % 10 == 3) {
       image.fill([](int, int, int) { return -0.0f; });  // only some orders of addition keep the sign
     } else {
@@ -143,6 +142,9 @@ void check(KelDataKind type, int channels, FilterL<T> filterL, Filter<T> filter,
     }
     Image<T> expected(width, height, channels), out(width, height, channels, {.gap = 4, .shift = int(random() % 8)});
     const T* const src = image.at(region.x, region.y);
+    T values[3];
+    std::memcpy(values, src, sizeof(T) * size_t(channels));
+    const T* value = values;
     const float sigma = std::uniform_real_distribution<float>(0.3f, float(taps) / 3)(random);
 
     // The three functions take turns.
@@ -162,7 +164,7 @@ void check(KelDataKind type, int channels, FilterL<T> filterL, Filter<T> filter,
                                          buffer.data()),
                 kelOk);
     } else {
-      inner = reinterpret_cast<const KelGaussianSpec*>(spec.data() + legacyGaussianSize(taps, type));
+      inner = reinterpret_cast<const KelGaussianSpec*>(spec.data() + gaussianSpecOffset(taps, type));
       const int kept = border >= 240 ? 240 : border;
       ASSERT_EQ(keliFilterGaussianInit(out.size(), taps, sigma, kept, type, channels, spec.data(), buffer.data()),
                 kelOk);
@@ -179,16 +181,16 @@ void check(KelDataKind type, int channels, FilterL<T> filterL, Filter<T> filter,
     plainFilter(image, region, border, values, kernel, taps, expected);
 
     const auto filterInto = [&](T* to, int step) {
-      if (wide) return filterL(src, image.step, to, step, sizeL, border, values, inner, buffer.data());
-      if (run % 3 == 1)
-        return filter(src, image.step, to, step, out.size(), border, values, spec.data(), buffer.data());
+      if (wide) return filterL(src, image.step, to, step, sizeL, border, value, inner, buffer.data());
+      if (run % 3 == 1) return filter(src, image.step, to, step, out.size(), border, value, spec.data(), buffer.data());
       if constexpr (std::is_pointer_v<Value>)
-        return borderFilter(src, image.step, to, step, out.size(), values, spec.data(), buffer.data());
+        return borderFilter(src, image.step, to, step, out.size(), value, spec.data(), buffer.data());
       else
         return borderFilter(src, image.step, to, step, out.size(), values[0], spec.data(), buffer.data());
     };
     ASSERT_EQ(filterInto(out.at(), out.step), kelOk);
     ASSERT_TRUE(test::same(expected, out));
+    value = src;  // which lies in the destination now
     ASSERT_EQ(filterInto(image.at(region.x, region.y), image.step), kelOk);
     out.fill([&](int x, int y, int c) { return image.get(region.x + x, region.y + y, c); });
     ASSERT_TRUE(test::same(expected, out)) << "in place";
@@ -211,7 +213,7 @@ TEST(Gaussian, ChecksItsArguments) {
   uint8_t spec32[300], floatSpec32[300], buffer[6000];
   ASSERT_EQ(keliFilterGaussianInit({5, 2}, 3, 1, kelBorderConst, kelType16s, 3, spec32, buffer), kelOk);
   ASSERT_EQ(keliFilterGaussianInit({5, 2}, 3, 1, kelBorderConst, kelType32f, 3, floatSpec32, buffer), kelOk);
-  auto* const spec = reinterpret_cast<KelGaussianSpec*>(spec32 + legacyGaussianSize(3, kelType16s));
+  auto* const spec = reinterpret_cast<KelGaussianSpec*>(spec32 + gaussianSpecOffset(3, kelType16s));
   KelGaussianSpec evenSpec{};
   KelGaussianLegacySpec evenSpec32{};
   evenSpec.kernelSize = evenSpec32.kernelSize = 4;

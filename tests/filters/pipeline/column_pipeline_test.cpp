@@ -118,9 +118,9 @@ void sweep(const char* name, Filter<S, D> one, Filter<S, D> three, Query queryOn
       source.randomize(uint32_t(round), values.lowest, values.highest);
       Image<S> kernel(taps, 1, 1, {.shift = round % 2});
       kernel.randomize(uint32_t(round), values.tapLowest, values.tapHighest);
-      if (round % 2 == 0) {
-        for (int k = 0; k < taps / 2; ++k) kernel.set(taps - 1 - k, 0, kernel.get(k, 0));
-      }
+      // Symmetric, or in the outermost taps only.
+      const int pairs = round % 2 == 0 ? taps / 2 : std::min(round % 3, taps / 2);
+      for (int k = 0; k < pairs; ++k) kernel.set(taps - 1 - k, 0, kernel.get(k, 0));
       std::vector<const S*> pointers;
       for (int i = 0; i < rows; ++i) pointers.push_back(source.at(0, (i + round) % rows));
 

@@ -33,8 +33,10 @@ testing::AssertionResult check(const Image<int16_t>& image, KelRect region, cons
                                                       kernel.anchor, border, value[0], kernel.divisor, buffer.data()),
               kelOk);
   } else {
+    // The border value lies where the first row goes.
+    std::memcpy(rows[0], value, sizeof value);
     EXPECT_EQ(keliFilterRowBorderPipeline_Low_16s_C3R(source, image.step, rows.data(), size, kernel.taps.data(), n,
-                                                      kernel.anchor, border, value, kernel.divisor, buffer.data()),
+                                                      kernel.anchor, border, rows[0], kernel.divisor, buffer.data()),
               kelOk);
   }
 

@@ -159,9 +159,10 @@ int bufferSize(int channels, int taps, uint16_t) {
   return size;
 }
 
-// Filters two rows and compares every value with its definition. Random data tell the orders apart.
+// Filters two rows and compares every value with its definition. Random data tell the orders apart. The outermost
+// `pairs` of taps are symmetric.
 template <class T>
-testing::AssertionResult check(int channels, int width, int taps, int anchor, int border, int offset, bool mirrored) {
+testing::AssertionResult check(int channels, int width, int taps, int anchor, int border, int offset, int pairs) {
   std::mt19937 random(uint32_t(width * 31 + taps * 7 + anchor));
   const auto any = [&](double low, double high) { return T(std::uniform_real_distribution<>(low, high)(random)); };
   const bool words = sizeof(T) == 2;
@@ -174,15 +175,17 @@ testing::AssertionResult check(int channels, int width, int taps, int anchor, in
   std::vector<T> kernel;
   kernel.resize(size_t(taps));
   for (T& t : kernel) t = words ? any(0, 65535) : any(-1, 1);
-  for (int k = 0; mirrored && k < taps; ++k) kernel[size_t(taps - 1 - k)] = kernel[size_t(k)];
+  for (int k = 0; k < std::min(pairs, taps / 2); ++k) kernel[size_t(taps - 1 - k)] = kernel[size_t(k)];
   const T value[3] = {any(0, 9), any(0, 9), any(0, 9)};
 
   const size_t bytes = size_t(width * channels) * sizeof(T);
   const test::Buffer first(int64_t(bytes), offset), second(int64_t(bytes), (offset + 20) % 64);
   T* const rows[] = {second.as<T>(), first.as<T>()};
   const test::Buffer buffer(bufferSize(channels, taps, T()), (width + offset) % 64);
-  const KelResult status =
-      run(in, in.at(margin), rows, {width, 2}, kernel.data(), taps, anchor, border, value, divisor, buffer.data());
+  // The border value of three channels lies where the first row goes.
+  if (channels == 3) std::memcpy(rows[0], value, sizeof value);
+  const KelResult status = run(in, in.at(margin), rows, {width, 2}, kernel.data(), taps, anchor, border,
+                               channels == 3 ? rows[0] : value, divisor, buffer.data());
   if (status != kelOk) return testing::AssertionFailure() << "status " << status;
 
   const std::vector<float> t(kernel.begin(), kernel.end());
@@ -205,7 +208,7 @@ testing::AssertionResult check(int channels, int width, int taps, int anchor, in
           return testing::AssertionFailure()
                  << "pixel " << x << " of " << width << " channel " << c << " is " << actual << ", should be "
                  << expected << ": " << taps << " taps, anchor " << anchor << ", border " << border << ", offset "
-                 << offset << (mirrored ? ", mirrored" : "");
+                 << offset << ", " << pairs << " pairs";
         }
       }
     }
@@ -221,7 +224,7 @@ template <class T> void checkAll(int channels) {
       for (const int anchor : {0, taps / 2, taps - 1, taps / 3}) {
         ++round;
         const int offset = std::array{0, 4, 8, 12, 2, 6, 1, 16}[size_t(round) % 8];
-        ASSERT_TRUE(check<T>(channels, width, taps, anchor, borders[round % 10], offset, round % 3 == 0));
+        ASSERT_TRUE(check<T>(channels, width, taps, anchor, borders[round % 10], offset, round % 5 ? round % 3 : taps));
       }
     }
   }
@@ -243,7 +246,7 @@ TEST(RowFilterWords, LongRowsAndKernels) {
                                               {3, 700, 172},
                                               {3, 90, 400}}) {
     for (const int anchor : {0, taps / 3, taps - 1}) {
-      ASSERT_TRUE(check<uint16_t>(channels, width, taps, anchor, kelBorderMirror, anchor % 16, false));
+      ASSERT_TRUE(check<uint16_t>(channels, width, taps, anchor, kelBorderMirror, anchor % 16, 0));
     }
   }
 }

@@ -108,10 +108,13 @@ testing::AssertionResult check(Run run, KelSize size, const Kernel& kernel, int 
     return run(image.at(left), image.step, rows.data(), size, kernel.taps.data(), n, kernel.anchor, border, value,
                kernel.divisor, buffer.data());
   };
-  if constexpr (Channels == 1)
+  if constexpr (Channels == 1) {
     EXPECT_EQ(filter(borderValue[0]), kelOk);
-  else
-    EXPECT_EQ(filter(&borderValue[0]), kelOk);
+  } else {
+    // The border value lies where the first row goes.
+    std::memcpy(rows[0], borderValue, sizeof borderValue);
+    EXPECT_EQ(filter(reinterpret_cast<const T*>(rows[0])), kelOk);
+  }
 
   const int first = std::min(kernel.anchor, width), last = std::max(first, width - n + 1 + kernel.anchor);
   Image<int16_t> expected(width, size.height, Channels);

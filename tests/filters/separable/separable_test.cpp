@@ -184,9 +184,10 @@ void check(int channels, Filter<Src, Dst, Value> filter, FilterL<Src, Dst, Value
   const auto anyOf = [&](const auto& list) { return list[random() % std::size(list)]; };
 
   for (int run = 0; run < (test::kSanitized ? 50 : 300); ++run) {
-    const KelSize kernelSize{anyOf(taps), anyOf(taps)};
-    // Long rows are worked on in pieces. At this width they also lie further apart, if there is room.
-    const int width = run % 60 == 7 ? 1280 : 1 + int(random() % (run % 4 ? 12 : 70));
+    // Long rows are worked on in pieces, and those of long kernels in larger ones. At this width they also lie further
+    // apart, if there is room.
+    const KelSize kernelSize{run % 60 == 47 ? (channels == 1 ? 521 : 181) : anyOf(taps), anyOf(taps)};
+    const int width = run % 60 == 7 || run % 60 == 47 ? 1280 : 1 + int(random() % (run % 4 ? 12 : 70));
     const int height = 1 + int(random() % (run % 3 ? 6 : 20));
     const int kind = anyOf(std::vector<int>{0, kelBorderReplicate, kelBorderMirror, kelBorderConst});
     const int border = kind ? kind | int(random() % 16) << 4 : +kelBorderInMem;
@@ -203,7 +204,9 @@ void check(int channels, Filter<Src, Dst, Value> filter, FilterL<Src, Dst, Value
                      channels, {.shift = int(random() % 2), .atStart = random() % 2 == 0});
     image.randomize(uint32_t(run));
     const auto kernels = randomKernels<Src>(kernelSize, int(random() % 3), random);
-    const Src values[4] = {Src(200), Src(1), Src(77), Src(135)};
+    const Src* const src = image.at(region.x, region.y);
+    Src values[4];
+    std::memcpy(values, src, sizeof(Src) * size_t(channels));
     Image<Dst> expected(width, height, channels), out(width, height, channels, {.gap = 4, .shift = int(random() % 8)});
     plainFilter(image, region, border, values, kernels, expected);
 
@@ -220,7 +223,6 @@ void check(int channels, Filter<Src, Dst, Value> filter, FilterL<Src, Dst, Value
       value = values;
     else
       value = values[0];
-    const Src* const src = image.at(region.x, region.y);
     const KelResult status = run % 2 ? filter(src, image.step, out.at(), out.step, out.size(), border, value,
                                               spec.as<KelSeparableSpec>(), buffer.data())
                                      : filterL(src, image.step, out.at(), out.step, {width, height}, border, value,
@@ -229,6 +231,8 @@ void check(int channels, Filter<Src, Dst, Value> filter, FilterL<Src, Dst, Value
     ASSERT_TRUE(test::same(expected, out));
 
     if constexpr (std::is_same_v<Src, Dst>) {
+      // Now the border value lies in the destination.
+      if constexpr (std::is_pointer_v<Value>) value = src;
       ASSERT_EQ(filter(src, image.step, image.at(region.x, region.y), image.step, out.size(), border, value,
                        spec.as<KelSeparableSpec>(), buffer.data()),
                 kelOk);

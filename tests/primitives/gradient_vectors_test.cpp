@@ -1,12 +1,13 @@
-#include "filters/derivatives/gradient_vectors.h"
+#include "primitives/gradient_vectors.h"
 
-#include "derivative_reference.h"
-#include "filters/derivatives/arctangent.h"
-#include "filters/derivatives/magnitude.h"
+#include "filters/derivatives/derivative_reference.h"
+#include "primitives/arctangent.h"
+#include "primitives/magnitude.h"
 
-namespace kel::filters {
+namespace kel {
 namespace {
 
+using namespace filters;
 using namespace test;
 
 constexpr int kBorders[] = {1, 3, 6, 240, 1 | 16, 3 | 32, 6 | 64, 1 | 128, 3 | 48, 6 | 192, 1 | 224, 3 | 112, 6 | 80};
@@ -127,33 +128,5 @@ TEST(GradientVectors, ChecksInOrder) {
   EXPECT_EQ(run(in, 3, 0, 0, 0, 4, 33, 1, 1), kelOk);
 }
 
-TEST(GradientVectors, BufferSizes) {
-  constexpr int untouched = -1;
-  const struct {
-    KelSize region;
-    int mask, type, channels, result, size;
-  } cases[] = {
-      {{100, 50}, 33, kelType8u, 1, kelOk, 706},
-      {{1, 1}, 33, kelType8u, 1, kelOk, 13},
-      {{7, 100}, 55, kelType8u, 1, kelOk, 1172},
-      {{8, 8}, 55, kelType32f, 3, kelOk, 64 + 12 * 3 * 6 * 4},
-      {{4, 4}, 33, kelType16u, 1, kelOk, 32 + 6 * 3 * 2},
-      {{0, 1}, 34, kelType8u, 1, kelErrSize, untouched},
-      {{1, 1}, 34, kelType32s, 1, kelErrMaskSize, untouched},
-      {{1, 1}, 33, kelType32s, 2, kelErrDataType, untouched},
-      {{1, 1}, 33, kelType16s, 2, kelErrChannels, untouched},
-      // The largest that 32 bits can tell, and one more.
-      {{306783377, 4}, 33, kelType8u, 1, kelOk, 2147483645},
-      {{306783378, 4}, 33, kelType8u, 1, kelErrSizeTooLarge, untouched},
-      {{4, INT32_MAX}, 55, kelType32f, 3, kelErrSizeTooLarge, untouched},
-  };
-  for (const auto& c : cases) {
-    int32_t size = untouched;
-    EXPECT_EQ(GradientVectorGetBufferSize(c.region, c.mask, c.type, c.channels, &size), c.result);
-    EXPECT_EQ(size, c.size) << c.region.width << " x " << c.region.height << ", mask " << c.mask;
-  }
-  EXPECT_EQ(GradientVectorGetBufferSize({0, 0}, 33, kelType8u, 1, nullptr), kelErrNullPtr);
-}
-
 }  // namespace
-}  // namespace kel::filters
+}  // namespace kel

@@ -1,4 +1,4 @@
-#include "filters/derivatives/arctangent.h"
+#include "primitives/arctangent.h"
 
 #include <cmath>
 
@@ -6,7 +6,7 @@
 #include "core/rows.h"
 #include "core/simd.h"
 
-namespace kel::filters {
+namespace kel {
 namespace {
 
 // Any pair of values, with the C library's arctangent.
@@ -41,7 +41,7 @@ Floats angles(Floats y, Floats x) {
   const Ints ordinary = isOrdinary(ay) & isOrdinary(ax);
   if (signBits(~ordinary)) {
     for (int i = 0; i < 4; ++i) {
-      if (!ordinary[i]) angle[i] = kel::filters::angle(y[i], x[i]);
+      if (!ordinary[i]) angle[i] = kel::angle(y[i], x[i]);
     }
   }
   return angle;
@@ -71,4 +71,4 @@ KelResult Atan2_32f(const float* y, const float* x, float* dst, int32_t n) {
   return kelOk;
 }
 
-}  // namespace kel::filters
+}  // namespace kel

@@ -1,9 +1,9 @@
-#include "filters/derivatives/magnitude.h"
+#include "primitives/magnitude.h"
 
 #include "core/square_root.h"
 #include "support/image.h"
 
-namespace kel::filters {
+namespace kel {
 namespace {
 
 using test::Image;
@@ -77,4 +77,4 @@ TEST(Magnitude, Checks) {
 }
 
 }  // namespace
-}  // namespace kel::filters
+}  // namespace kel

@@ -1,4 +1,4 @@
-#include "filters/derivatives/magnitude.h"
+#include "primitives/magnitude.h"
 
 #include <algorithm>
 
@@ -7,7 +7,7 @@
 #include "core/simd.h"
 #include "core/square_root.h"
 
-namespace kel::filters {
+namespace kel {
 namespace {
 
 // Double precision makes this exact: the root of a 32-bit sum is a tie or much farther from one than a
@@ -65,4 +65,4 @@ KelResult Magnitude_32f(const float* x, const float* y, float* dst, int32_t len)
   return kelOk;
 }
 
-}  // namespace kel::filters
+}  // namespace kel

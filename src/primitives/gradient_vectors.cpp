@@ -1,14 +1,15 @@
-#include "filters/derivatives/gradient_vectors.h"
+#include "primitives/gradient_vectors.h"
 
 #include <cmath>
 
-#include "core/buffer_size.h"
-#include "filters/derivatives/arctangent.h"
 #include "filters/derivatives/derivative_rows.h"
-#include "filters/derivatives/magnitude.h"
+#include "primitives/arctangent.h"
+#include "primitives/magnitude.h"
 
-namespace kel::filters {
+namespace kel {
 namespace {
+
+using namespace filters;
 
 template <class T> struct Outputs {
   Rows<DerivativeOf<T>> dx, dy, magnitude;
@@ -87,16 +88,15 @@ KelResult gradientBorder(const T* src, int32_t srcStep, DerivativeOf<T>* dx, int
                          KelBorderKind border, T borderValue, uint8_t* buffer) {
   const Rows<const T> source(src, srcStep);
   const Outputs<T> out{{dx, dxStep}, {dy, dyStep}, {magnitude, magnitudeStep}, {angle, angleStep}, norm};
-  KelResult result;
   if (!isFilterBorder(border)) return kelErrBorder;
   if (!source) return kelErrNullPtr;
-  if ((result = checkStep(source)) != kelOk) return result;
+  if (const KelResult failed = checkStep(source)) return failed;
   if (!buffer) return kelErrNullPtr;
-  if ((result = checkStep(out.dx)) != kelOk) return result;
-  if ((result = checkStep(out.dy)) != kelOk) return result;
-  if ((result = checkStep(out.magnitude)) != kelOk) return result;
+  if (const KelResult failed = checkStep(out.dx)) return failed;
+  if (const KelResult failed = checkStep(out.dy)) return failed;
+  if (const KelResult failed = checkStep(out.magnitude)) return failed;
   if (out.magnitude && norm != kelGradientNormL1 && norm != kelGradientNormL2) return kelErrBadArg;
-  if ((result = checkStep(out.angle)) != kelOk) return result;
+  if (const KelResult failed = checkStep(out.angle)) return failed;
   if (isEmpty(region)) return kelErrSize;
   const bool large = mask == kelMask5x5 && Type == kelDiffFilterSobel;
   if (mask != kelMask3x3 && !large) return kelErrMaskSize;
@@ -116,21 +116,4 @@ template decltype(gradientBorder<kelDiffFilterScharr, uint8_t>) gradientBorder<k
 template decltype(gradientBorder<kelDiffFilterSobel, float>) gradientBorder<kelDiffFilterSobel, float>;
 template decltype(gradientBorder<kelDiffFilterScharr, float>) gradientBorder<kelDiffFilterScharr, float>;
 
-KelResult GradientVectorGetBufferSize(KelSize region, KelMaskCode mask, KelDataKind type, int32_t channels, int* size) {
-  if (!size) return kelErrNullPtr;
-  if (isEmpty(region)) return kelErrSize;
-  if (mask != kelMask3x3 && mask != kelMask5x5) return kelErrMaskSize;
-  const bool shorts = type == kelType16u || type == kelType16s;
-  if (type != kelType8u && !shorts && type != kelType32f) return kelErrDataType;
-  if (channels != 1 && channels != 3) return kelErrChannels;
-
-  // Callers allocate by this number, so it is fixed, whatever is used: two rows of results, and a strip
-  // along the longer side of the region, or all of a small one.
-  const int64_t radius = mask == kelMask3x3 ? 1 : 2, pixel = type == kelType8u ? 1 : shorts ? 2 : 4;
-  const int64_t longSide = std::max(region.width, region.height), shortSide = std::min(region.width, region.height);
-  const int64_t strip = shortSide < 4 * radius ? shortSide : radius;
-  const int64_t results = int64_t(region.width) * (type == kelType8u ? 4 : 8);
-  return reportSize(results + (longSide + 2 * radius) * channels * (strip + 2 * radius) * pixel, size);
-}
-
-}  // namespace kel::filters
+}  // namespace kel

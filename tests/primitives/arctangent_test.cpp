@@ -1,11 +1,11 @@
-#include "filters/derivatives/arctangent.h"
+#include "primitives/arctangent.h"
 
 #include <bit>
 
 #include "core/floating_point_state.h"
 #include "support/image.h"
 
-namespace kel::filters {
+namespace kel {
 namespace {
 
 using test::Image;
@@ -117,4 +117,4 @@ TEST(Arctangent, Checks) {
 }
 
 }  // namespace
-}  // namespace kel::filters
+}  // namespace kel
