@@ -184,10 +184,13 @@ template <class T> KelResult reportBufferSize(KelSize size, int aperture, int wi
 }  // namespace
 }  // namespace kel::features
 
+using namespace kel;
+using namespace kel::features;
+
 KelResult keliEigenValsVecsBorder_32f_C1R(const float* pSrc, int srcStep, float* pEigenVV, int eigStep, KelSize roiSize,
                                           KelEigenKernelType kernType, int apertureSize, int avgWindow,
                                           KelBorderKind borderType, float borderValue, uint8_t* pBuffer) {
-  return kel::features::findEigenvectors<float>(
+  return findEigenvectors<float>(
       {{pSrc, srcStep}, roiSize, kernType, apertureSize, avgWindow, borderType, borderValue, pBuffer},
       {pEigenVV, eigStep});
 }
@@ -195,19 +198,19 @@ KelResult keliEigenValsVecsBorder_8u32f_C1R(const uint8_t* pSrc, int srcStep, fl
                                             KelSize roiSize, KelEigenKernelType kernType, int apertureSize,
                                             int avgWindow, KelBorderKind borderType, uint8_t borderValue,
                                             uint8_t* pBuffer) {
-  return kel::features::findEigenvectors<uint8_t>(
+  return findEigenvectors<uint8_t>(
       {{pSrc, srcStep}, roiSize, kernType, apertureSize, avgWindow, borderType, borderValue, pBuffer},
       {pEigenVV, eigStep});
 }
 KelResult keliEigenValsVecs_32f_C1R(const float* pSrc, int srcStep, float* pEigenVV, int eigStep, KelSize roiSize,
                                     KelEigenKernelType kernType, int apertureSize, int avgWindow, uint8_t* pBuffer) {
-  return kel::features::findEigenvectors<float>(
+  return findEigenvectors<float>(
       {{pSrc, srcStep}, roiSize, kernType, apertureSize, avgWindow, kelBorderReplicate, 0, pBuffer},
       {pEigenVV, eigStep});
 }
 KelResult keliEigenValsVecs_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pEigenVV, int eigStep, KelSize roiSize,
                                       KelEigenKernelType kernType, int apertureSize, int avgWindow, uint8_t* pBuffer) {
-  return kel::features::findEigenvectors<uint8_t>(
+  return findEigenvectors<uint8_t>(
       {{pSrc, srcStep}, roiSize, kernType, apertureSize, avgWindow, kelBorderReplicate, 0, pBuffer},
       {pEigenVV, eigStep});
 }
@@ -215,40 +218,40 @@ KelResult keliEigenValsVecs_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* p
 KelResult keliMinEigenValBorder_32f_C1R(const float* pSrc, int srcStep, float* pMinEigenVal, int minValStep,
                                         KelSize roiSize, KelEigenKernelType kernType, int apertureSize, int avgWindow,
                                         KelBorderKind borderType, float borderValue, uint8_t* pBuffer) {
-  return kel::features::findSmallerEigenvalue<float>(
+  return findSmallerEigenvalue<float>(
       {{pSrc, srcStep}, roiSize, kernType, apertureSize, avgWindow, borderType, borderValue, pBuffer},
       {pMinEigenVal, minValStep});
 }
 KelResult keliMinEigenValBorder_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pMinEigenVal, int minValStep,
                                           KelSize roiSize, KelEigenKernelType kernType, int apertureSize, int avgWindow,
                                           KelBorderKind borderType, uint8_t borderValue, uint8_t* pBuffer) {
-  return kel::features::findSmallerEigenvalue<uint8_t>(
+  return findSmallerEigenvalue<uint8_t>(
       {{pSrc, srcStep}, roiSize, kernType, apertureSize, avgWindow, borderType, borderValue, pBuffer},
       {pMinEigenVal, minValStep});
 }
 KelResult keliMinEigenVal_32f_C1R(const float* pSrc, int srcStep, float* pMinEigenVal, int minValStep, KelSize roiSize,
                                   KelEigenKernelType kernType, int apertureSize, int avgWindow, uint8_t* pBuffer) {
-  return kel::features::findSmallerEigenvalue<float>(
+  return findSmallerEigenvalue<float>(
       {{pSrc, srcStep}, roiSize, kernType, apertureSize, avgWindow, kelBorderReplicate, 0, pBuffer},
       {pMinEigenVal, minValStep});
 }
 KelResult keliMinEigenVal_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pMinEigenVal, int minValStep,
                                     KelSize roiSize, KelEigenKernelType kernType, int apertureSize, int avgWindow,
                                     uint8_t* pBuffer) {
-  return kel::features::findSmallerEigenvalue<uint8_t>(
+  return findSmallerEigenvalue<uint8_t>(
       {{pSrc, srcStep}, roiSize, kernType, apertureSize, avgWindow, kelBorderReplicate, 0, pBuffer},
       {pMinEigenVal, minValStep});
 }
 
 KelResult keliEigenValsVecsGetBufferSize_32f_C1R(KelSize roiSize, int apertureSize, int avgWindow, int* pBufferSize) {
-  return kel::features::reportBufferSize<float>(roiSize, apertureSize, avgWindow, pBufferSize);
+  return reportBufferSize<float>(roiSize, apertureSize, avgWindow, pBufferSize);
 }
 KelResult keliEigenValsVecsGetBufferSize_8u32f_C1R(KelSize roiSize, int apertureSize, int avgWindow, int* pBufferSize) {
-  return kel::features::reportBufferSize<uint8_t>(roiSize, apertureSize, avgWindow, pBufferSize);
+  return reportBufferSize<uint8_t>(roiSize, apertureSize, avgWindow, pBufferSize);
 }
 KelResult keliMinEigenValGetBufferSize_32f_C1R(KelSize roiSize, int apertureSize, int avgWindow, int* pBufferSize) {
-  return kel::features::reportBufferSize<float>(roiSize, apertureSize, avgWindow, pBufferSize);
+  return reportBufferSize<float>(roiSize, apertureSize, avgWindow, pBufferSize);
 }
 KelResult keliMinEigenValGetBufferSize_8u32f_C1R(KelSize roiSize, int apertureSize, int avgWindow, int* pBufferSize) {
-  return kel::features::reportBufferSize<uint8_t>(roiSize, apertureSize, avgWindow, pBufferSize);
+  return reportBufferSize<uint8_t>(roiSize, apertureSize, avgWindow, pBufferSize);
 }

@@ -26,21 +26,24 @@ template <class T> KelResult harrisCorner(const GradientRequest<T>& r, Rows<floa
 }  // namespace
 }  // namespace kel::features
 
+using namespace kel;
+using namespace kel::features;
+
 KelResult keliHarrisCorner_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                    KelDiffFilterType filterType, KelMaskCode filterMask, int avgWndSize, float k,
                                    float scale, KelBorderKind borderType, float borderValue, uint8_t* pBuffer) {
-  return kel::features::harrisCorner<float>(
+  return harrisCorner<float>(
       {{pSrc, srcStep}, roiSize, filterType, filterMask, avgWndSize, borderType, borderValue, pBuffer}, {pDst, dstStep},
       k, scale);
 }
 KelResult keliHarrisCorner_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                      KelDiffFilterType filterType, KelMaskCode filterMask, int avgWndSize, float k,
                                      float scale, KelBorderKind borderType, uint8_t borderValue, uint8_t* pBuffer) {
-  return kel::features::harrisCorner<uint8_t>(
+  return harrisCorner<uint8_t>(
       {{pSrc, srcStep}, roiSize, filterType, filterMask, avgWndSize, borderType, borderValue, pBuffer}, {pDst, dstStep},
       k, scale);
 }
 KelResult keliHarrisCornerGetBufferSize(KelSize roiSize, KelMaskCode filterMask, int avgWndSize, KelDataKind dataType,
                                         int numChannels, int* pBufferSize) {
-  return kel::features::reportGradientBufferSize(roiSize, filterMask, avgWndSize, dataType, numChannels, pBufferSize);
+  return reportGradientBufferSize(roiSize, filterMask, avgWndSize, dataType, numChannels, pBufferSize);
 }
