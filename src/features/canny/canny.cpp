@@ -37,8 +37,8 @@ void findEdges(Rows<const float> dx, Rows<const float> dy, Rows<uint8_t> out, Ke
 }
 
 // What no float can hold is infinite. Multiplied, it would be an overflow, which stops callers with traps on.
-float squaredThreshold(float threshold) {
-  const float factor = threshold < 0x1p64f ? threshold : INFINITY;
+float square(float length) {
+  const float factor = length < 0x1p64f ? length : INFINITY;
   return factor * factor;
 }
 
@@ -69,7 +69,7 @@ KelResult canny(Rows<const D> dx, Rows<const D> dy, Rows<uint8_t> out, KelSizeL 
   if (const KelResult failed = checkImages(size.width, size.height, dx, dy, out)) return failed;
   if (low < 0 || low > high) return kelErrBadArg;
   if (norm != kelGradientNormL1 && norm != kelGradientNormL2) return kelErrNorm;
-  if (norm == kelGradientNormL2) low = squaredThreshold(low), high = squaredThreshold(high);  // and no root is taken
+  if (norm == kelGradientNormL2) low = square(low), high = square(high);  // and no root is taken
   findEdges(dx, dy, out, size, low, high, norm, false, buffer);
   return kelOk;
 }
