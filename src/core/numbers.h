@@ -21,9 +21,7 @@ inline int32_t truncateToInt(double x) { return _mm_cvttsd_si32(_mm_set_sd(x)); 
 
 // What an integer must exceed to exceed the threshold. Nothing exceeds NaN, or what is too large.
 inline int32_t integerThreshold(float threshold) {
-  // Converted first: compilers do so anyway, and what is too large must not stop callers with traps on.
-  const int32_t whole = truncateToInt(std::min(0x1.fffffep30f, threshold));
-  return threshold < 0x1p31f ? whole : INT32_MAX;
+  return truncateToInt(std::min(double(INT32_MAX), double(threshold)));
 }
 
 // x / 2^places for 1 or more places, to the nearest integer, ties to even.

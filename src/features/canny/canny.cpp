@@ -36,6 +36,12 @@ void findEdges(Rows<const float> dx, Rows<const float> dy, Rows<uint8_t> out, Ke
   findEdges(size, out, Scratch(buffer), rules, rowsOf(dx, dy), measure);
 }
 
+// What no float can hold is infinite. Multiplied, it would be an overflow, which stops callers with traps on.
+float square(float length) {
+  const float factor = length < 0x1p64f ? length : INFINITY;
+  return factor * factor;
+}
+
 // Callers allocate by this number, so it is fixed, whatever the search for edges uses.
 ByteCount bufferSize(KelSizeL size) {
   const ByteCount forCell = size.width < 65533 && size.height < 65533 ? 5 : 9;
@@ -63,7 +69,7 @@ KelResult canny(Rows<const D> dx, Rows<const D> dy, Rows<uint8_t> out, KelSizeL 
   if (const KelResult failed = checkImages(size.width, size.height, dx, dy, out)) return failed;
   if (low < 0 || low > high) return kelErrBadArg;
   if (norm != kelGradientNormL1 && norm != kelGradientNormL2) return kelErrNorm;
-  if (norm == kelGradientNormL2) low *= low, high *= high;  // and no root is taken
+  if (norm == kelGradientNormL2) low = square(low), high = square(high);  // and no root is taken
   findEdges(dx, dy, out, size, low, high, norm, false, buffer);
   return kelOk;
 }
@@ -71,39 +77,42 @@ KelResult canny(Rows<const D> dx, Rows<const D> dy, Rows<uint8_t> out, KelSizeL 
 }  // namespace
 }  // namespace kel::features
 
+using namespace kel;
+using namespace kel::features;
+
 // A size beyond 2^31-1 wraps; the detectors refuse such regions.
 KelResult keliCannyGetSize(KelSize roiSize, int* pBufferSize) {
   if (!pBufferSize) return kelErrNullPtr;
-  if (kel::isEmpty(roiSize)) return kelErrSize;
-  *pBufferSize = int32_t(kel::features::bufferSize(kel::widen(roiSize)));
+  if (isEmpty(roiSize)) return kelErrSize;
+  *pBufferSize = int32_t(bufferSize(widen(roiSize)));
   return kelOk;
 }
 KelResult keliCannyGetSize_L(KelSizeL roiSize, int64_t* pBufferSize) {
   if (!pBufferSize) return kelErrNullPtr;
   if (std::max(roiSize.width, roiSize.height) > INT32_MAX) return kelErrSizeTooLarge;
-  if (kel::isEmpty(roiSize)) return kelErrSize;
-  return kel::reportSize(kel::features::bufferSize(roiSize), pBufferSize);
+  if (isEmpty(roiSize)) return kelErrSize;
+  return reportSize(bufferSize(roiSize), pBufferSize);
 }
 
 KelResult keliCanny_16s8u_C1R(const int16_t* pSrcDx, int srcDxStep, const int16_t* pSrcDy, int srcDyStep, uint8_t* pDst,
                               int dstStep, KelSize roiSize, float lowThreshold, float highThreshold, uint8_t* pBuffer) {
-  return kel::features::canny<int16_t>({pSrcDx, srcDxStep}, {pSrcDy, srcDyStep}, {pDst, dstStep}, roiSize, lowThreshold,
-                                       highThreshold, pBuffer);
+  return canny(Rows(pSrcDx, srcDxStep), Rows(pSrcDy, srcDyStep), {pDst, dstStep}, roiSize, lowThreshold, highThreshold,
+               pBuffer);
 }
 KelResult keliCanny_32f8u_C1R(const float* pSrcDx, int srcDxStep, const float* pSrcDy, int srcDyStep, uint8_t* pDst,
                               int dstStep, KelSize roiSize, float lowThreshold, float highThreshold, uint8_t* pBuffer) {
-  return kel::features::canny<float>({pSrcDx, srcDxStep}, {pSrcDy, srcDyStep}, {pDst, dstStep}, roiSize, lowThreshold,
-                                     highThreshold, pBuffer);
+  return canny(Rows(pSrcDx, srcDxStep), Rows(pSrcDy, srcDyStep), {pDst, dstStep}, roiSize, lowThreshold, highThreshold,
+               pBuffer);
 }
 KelResult keliCanny_16s8u_C1R_L(const int16_t* pSrcDx, int64_t srcDxStep, const int16_t* pSrcDy, int64_t srcDyStep,
                                 uint8_t* pDst, int64_t dstStep, KelSizeL roiSize, float lowThreshold,
                                 float highThreshold, KelGradientNorm norm, uint8_t* pBuffer) {
-  return kel::features::canny<int16_t>({pSrcDx, srcDxStep}, {pSrcDy, srcDyStep}, {pDst, dstStep}, roiSize, lowThreshold,
-                                       highThreshold, norm, pBuffer);
+  return canny(Rows(pSrcDx, srcDxStep), Rows(pSrcDy, srcDyStep), {pDst, dstStep}, roiSize, lowThreshold, highThreshold,
+               norm, pBuffer);
 }
 KelResult keliCanny_32f8u_C1R_L(const float* pSrcDx, int64_t srcDxStep, const float* pSrcDy, int64_t srcDyStep,
                                 uint8_t* pDst, int64_t dstStep, KelSizeL roiSize, float lowThreshold,
                                 float highThreshold, KelGradientNorm norm, uint8_t* pBuffer) {
-  return kel::features::canny<float>({pSrcDx, srcDxStep}, {pSrcDy, srcDyStep}, {pDst, dstStep}, roiSize, lowThreshold,
-                                     highThreshold, norm, pBuffer);
+  return canny(Rows(pSrcDx, srcDxStep), Rows(pSrcDy, srcDyStep), {pDst, dstStep}, roiSize, lowThreshold, highThreshold,
+               norm, pBuffer);
 }

@@ -54,7 +54,7 @@ template <class Filter, class M, class Measure> void deriveAndFindEdges(const Re
 
 // The largest integer whose root, as a float, is not above the threshold. No Sobel gradient is 2048 long.
 int32_t squaredThreshold(float threshold) {
-  if (!(threshold < 2048)) return INT32_MAX;
+  threshold = std::min(2048.0f, threshold);
   const int32_t square = truncateToInt(double(threshold) * threshold);
   return std::sqrt(float(square + 1)) > threshold ? square : square + 1;
 }
@@ -117,12 +117,15 @@ KelResult cannyBorder(const Request& r, KelDiffFilterType filter, KelMaskCode ma
 }  // namespace
 }  // namespace kel::features
 
+using namespace kel;
+using namespace kel::features;
+
 // A size beyond 2^31-1 wraps; the detector refuses such regions.
 KelResult keliCannyBorderGetSize(KelSize roiSize, KelDiffFilterType, KelMaskCode mask, int, int* pBufferSize) {
   if (!pBufferSize) return kelErrNullPtr;
-  if (kel::isEmpty(roiSize)) return kelErrSize;
+  if (isEmpty(roiSize)) return kelErrSize;
   if (mask != kelMask3x3 && mask != kelMask5x5) return kelErrMaskSize;
-  *pBufferSize = int32_t(kel::features::bufferSize(roiSize, mask));
+  *pBufferSize = int32_t(bufferSize(roiSize, mask));
   return kelOk;
 }
 
@@ -130,7 +133,7 @@ KelResult keliCannyBorder_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst
                                  KelDiffFilterType filterType, KelMaskCode mask, KelBorderKind borderType,
                                  uint8_t borderValue, float lowThreshold, float highThreshold, KelGradientNorm norm,
                                  uint8_t* pBuffer) {
-  return kel::features::cannyBorder(
+  return cannyBorder(
       {{pSrc, srcStep}, {pDst, dstStep}, roiSize, borderType, borderValue, lowThreshold, highThreshold, pBuffer},
       filterType, mask, norm);
 }

@@ -42,22 +42,22 @@ void squareLengths(RowGradients<int16_t> gradients, int64_t width, int32_t limit
 EdgeMap::EdgeMap(KelSizeL size, Scratch& scratch)
     : width_(size.width),
       height_(size.height),
-      step_(size.width + 2),
-      cells_(scratch.take<uint8_t>(step_ * (height_ + 2) + 16)) {
-  std::memset(cells_, 0, size_t(step_));
-  std::memset(cells_ + step_ * (height_ + 1), 0, size_t(step_ + 16));
+      pitch_(size.width + 2),
+      cells_(scratch.take<uint8_t>(pitch_ * (height_ + 2) + 16)) {
+  std::memset(cells_, 0, size_t(pitch_));
+  std::memset(cells_ + pitch_ * (height_ + 1), 0, size_t(pitch_ + 16));
 }
 
 uint8_t* EdgeMap::clearedRow(int64_t y) const {
-  uint8_t* const row = cells_ + step_ * (y + 1);
-  std::memset(row, 0, size_t(step_));
+  uint8_t* const row = cells_ + pitch_ * (y + 1);
+  std::memset(row, 0, size_t(pitch_));
   return row + 1;
 }
 
 // Goes from candidate to candidate and makes edges of them. The way back is written into the cells themselves:
 // each of them remembers through which of its neighbours it was reached.
 void EdgeMap::follow(uint8_t* edge) const {
-  const int64_t neighbours[] = {-step_ - 1, -step_, -step_ + 1, -1, 1, step_ - 1, step_, step_ + 1};
+  const int64_t neighbours[] = {-pitch_ - 1, -pitch_, -pitch_ + 1, -1, 1, pitch_ - 1, pitch_, pitch_ + 1};
   uint8_t* cell = edge;
   for (;;) {
     int i = 0;
@@ -75,11 +75,11 @@ void EdgeMap::follow(uint8_t* edge) const {
 
 void EdgeMap::finish(Rows<uint8_t> out) const {
   // Finds edges beside a candidate, sixteen cells at a time, whatever row they are in.
-  uint8_t* const end = cells_ + step_ * (height_ + 1);
-  for (uint8_t* cell = cells_ + step_ + 1; cell < end; cell += 16) {
+  uint8_t* const end = cells_ + pitch_ * (height_ + 1);
+  for (uint8_t* cell = cells_ + pitch_ + 1; cell < end; cell += 16) {
     const Bytes edges = load<Bytes>(cell) & kEdge;
     Bytes beside{};
-    for (const int64_t row : {-step_, int64_t(0), step_}) {
+    for (const int64_t row : {-pitch_, int64_t(0), pitch_}) {
       for (int i = -1; i <= 1; ++i) beside |= load<Bytes>(cell + row + i);
     }
     for (uint32_t found = uint32_t(signBits((edges != 0) & ((beside & kCandidate) != 0))); found; found &= found - 1) {
@@ -87,7 +87,7 @@ void EdgeMap::finish(Rows<uint8_t> out) const {
     }
   }
   for (int64_t y = 0; y < height_; ++y) {
-    const uint8_t* const cells = cells_ + step_ * (y + 1) + 1;
+    const uint8_t* const cells = cells_ + pitch_ * (y + 1) + 1;
     uint8_t* const to = out[y];
     for (int64_t x = 0, width = width_; x < width; ++x) to[x] = cells[x] > kCandidate ? 255 : 0;
   }

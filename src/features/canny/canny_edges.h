@@ -29,7 +29,7 @@ class EdgeMap {
  private:
   void follow(uint8_t* edge) const;
 
-  const int64_t width_, height_, step_;
+  const int64_t width_, height_, pitch_;
   uint8_t* const cells_;
 };
 
@@ -91,7 +91,7 @@ void markRidges(const M* above, const M* here, const M* below, RowGradients<D> g
       dx = load<Floats>(gradients.dx + x), dy = load<Floats>(gradients.dy + x);
       signs = (Ints)dx ^ (Ints)dy;
     }
-    dx = (Floats)((Ints)dx & INT32_MAX), dy = (Floats)((Ints)dy & INT32_MAX);
+    dx = absolute(dx), dy = absolute(dy);
     const Ints down = dy > dx * 2.414213562373095f, across = dy < dx * 0.41421356237309503f, left = signs < 0;
     const auto along = [&](const M* row, int64_t toLeft, const M* other, int64_t beside) {
       const auto diagonal = left ? load<Lengths>(row + x - toLeft) : load<Lengths>(row + x + toLeft);

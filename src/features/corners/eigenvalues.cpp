@@ -14,15 +14,14 @@
 #include "core/scratch.h"
 #include "core/simd.h"
 #include "filters/derivatives/derivatives.h"
+#include "filters/fixed/mean.h"
 #include "kelcv/features.h"
-#include "kelcv/filters.h"
 
 namespace kel::features {
 namespace {
 
 template <class T> struct Request {
   Rows<const T> source;
-  Rows<float> out;
   KelSize size;
   KelEigenKernelType kernel;
   int aperture, window;
@@ -39,10 +38,10 @@ float scaleOf(int aperture, KelEigenKernelType kernel) {
   return kernel == kelEigenKernelScharr ? scale * 0.6125f : scale;
 }
 
-template <class T> KelResult check(const Request<T>& r, int64_t valuesOfPixel) {
+template <class T> KelResult check(const Request<T>& r, Rows<float> out, int64_t valuesOfPixel) {
   if (!r.buffer) return kelErrNullPtr;
   const int64_t width = r.size.width;
-  if (const KelResult failed = checkImages(r.size, Sized{r.source, width}, Sized{r.out, valuesOfPixel * width}))
+  if (const KelResult failed = checkImages(r.size, Sized{r.source, width}, Sized{out, valuesOfPixel * width}))
     return failed;
   if (r.kernel < kelEigenKernelSobel || r.kernel > kelEigenKernelSobelNegX) return kelErrBadArg;
   if (r.aperture != 3 && (r.aperture != 5 || r.kernel == kelEigenKernelScharr)) return kelErrSize;
@@ -90,8 +89,7 @@ template <class T> Matrices averageProducts(const Request<T>& r) {
   // Each plane of means takes the place of what is no longer needed: first the derivatives, then the products before.
   const KelBorderKind border = r.border == kelBorderInMem ? kelBorderMirror : kindOf(r.border);
   const auto average = [&](const float* from, float* to) {
-    keliFilterLowpassBorder_32f_C1R(from, int(pitch * 4), to, int(pitch * 4), r.size, maskOf(r.window), border,
-                                    r.borderValue, rest);
+    filters::filterMean({from, 4 * pitch}, {to, 4 * pitch}, r.size, maskOf(r.window), border, r.borderValue, rest);
     return to;
   };
   float* const free = reinterpret_cast<float*>(dx);
@@ -103,7 +101,7 @@ template <class T> Matrices averageProducts(const Request<T>& r) {
 void solve(Floats a, Floats b, Floats c, float sign, float* out) {
   const Floats small = maximum(a, c) * 0.001f;
   const Ints flat = (small > minimum(a, c)) | (small > c * a - b * b);
-  const Ints upright = small > (Floats)((Ints)b & INT32_MAX);
+  const Ints upright = small > absolute(b);
 
   const Floats root = squareRoot((a - c) * (a - c) + (b * b) * 4.0f);
   const Floats l1 = (root + (c + a)) * 0.5f, l2 = ((c + a) - root) * 0.5f;
@@ -128,8 +126,8 @@ void solve(Floats a, Floats b, Floats c, float sign, float* out) {
   }
 }
 
-template <class T> KelResult findEigenvectors(const Request<T>& r) {
-  if (const KelResult failed = check(r, 6)) return failed;
+template <class T> KelResult findEigenvectors(const Request<T>& r, Rows<float> out) {
+  if (const KelResult failed = check(r, out, 6)) return failed;
   const Matrices m = averageProducts(r);
   const float scale = scaleOf(r.aperture, r.kernel), sign = r.kernel == kelEigenKernelScharr ? 1 : -1;
   const int64_t width = r.size.width;
@@ -138,31 +136,32 @@ template <class T> KelResult findEigenvectors(const Request<T>& r) {
       solve(load<Floats>(a) * scale, load<Floats>(b) * scale, load<Floats>(c) * scale, sign, out);
     };
     const float *const a = m.a + y * m.pitch, *const b = m.b + y * m.pitch, *const c = m.c + y * m.pitch;
-    float* const row = r.out.from(y, 0).first();
+    float* const row = out.from(y, 0).first();
     int64_t x = 0;
     for (; x + 4 <= width; x += 4) four(a + x, b + x, c + x, row + 6 * x);
     if (x < width) {
       const size_t left = size_t(width - x);
-      float last[3][4] = {}, out[24];  // what pads the planes is nobody's mean
+      float last[3][4] = {}, vectors[24];  // what pads the planes is nobody's mean
       int i = 0;
       for (const float* plane : {a, b, c}) std::memcpy(last[i++], plane + x, left * sizeof(float));
-      four(last[0], last[1], last[2], out);
-      std::memcpy(row + 6 * x, out, left * 24);
+      four(last[0], last[1], last[2], vectors);
+      std::memcpy(row + 6 * x, vectors, left * 24);
     }
   }
   return kelOk;
 }
 
-template <class T> KelResult findSmallerEigenvalue(const Request<T>& r) {
-  if (const KelResult failed = check(r, 1)) return failed;
+template <class T> KelResult findSmallerEigenvalue(const Request<T>& r, Rows<float> out) {
+  if (const KelResult failed = check(r, out, 1)) return failed;
   const Matrices m = averageProducts(r);
   const float factor = scaleOf(r.aperture, r.kernel) * 0.5f;
+  const int64_t width = r.size.width;  // copied, so that no write to a row can change it
   for (int64_t y = 0; y < r.size.height; ++y) {
     const float *const a = m.a + y * m.pitch, *const b = m.b + y * m.pitch, *const c = m.c + y * m.pitch;
-    auto* const out = r.out[y];
-    for (int64_t x = 0; x < r.size.width; ++x) {
+    auto* const row = out[y];
+    for (int64_t x = 0; x < width; ++x) {
       const float difference = a[x] - c[x];
-      out[x] = ((a[x] + c[x]) - std::sqrt(difference * difference + (b[x] * b[x]) * 4)) * factor;
+      row[x] = ((a[x] + c[x]) - std::sqrt(difference * difference + (b[x] * b[x]) * 4)) * factor;
     }
   }
   return kelOk;
@@ -176,7 +175,7 @@ template <class T> KelResult reportBufferSize(KelSize size, int aperture, int wi
   int32_t derivatives = 0, means = 0;
   KelResult failed = filters::FilterDerivBorderGetBufferSize(size, maskOf(aperture), bytes ? kelType8u : kelType32f,
                                                              bytes ? kelType16s : kelType32f, 1, &derivatives);
-  if (!failed) failed = keliFilterLowpassGetBufferSize_32f_C1R(size, maskOf(window), &means);
+  if (!failed) failed = filters::reportMeanBufferSize(size, maskOf(window), &means);
   if (failed) return failed;
   const int64_t planes = (bytes ? 16 : 20) * roundUp(size.width, 16) * size.height;
   return reportSize(std::max(derivatives, means) + planes + 224, pBufferSize);
@@ -185,91 +184,74 @@ template <class T> KelResult reportBufferSize(KelSize size, int aperture, int wi
 }  // namespace
 }  // namespace kel::features
 
+using namespace kel;
+using namespace kel::features;
+
 KelResult keliEigenValsVecsBorder_32f_C1R(const float* pSrc, int srcStep, float* pEigenVV, int eigStep, KelSize roiSize,
                                           KelEigenKernelType kernType, int apertureSize, int avgWindow,
                                           KelBorderKind borderType, float borderValue, uint8_t* pBuffer) {
-  return kel::features::findEigenvectors<float>({{pSrc, srcStep},
-                                                 {pEigenVV, eigStep},
-                                                 roiSize,
-                                                 kernType,
-                                                 apertureSize,
-                                                 avgWindow,
-                                                 borderType,
-                                                 borderValue,
-                                                 pBuffer});
+  return findEigenvectors<float>(
+      {{pSrc, srcStep}, roiSize, kernType, apertureSize, avgWindow, borderType, borderValue, pBuffer},
+      {pEigenVV, eigStep});
 }
 KelResult keliEigenValsVecsBorder_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pEigenVV, int eigStep,
                                             KelSize roiSize, KelEigenKernelType kernType, int apertureSize,
                                             int avgWindow, KelBorderKind borderType, uint8_t borderValue,
                                             uint8_t* pBuffer) {
-  return kel::features::findEigenvectors<uint8_t>({{pSrc, srcStep},
-                                                   {pEigenVV, eigStep},
-                                                   roiSize,
-                                                   kernType,
-                                                   apertureSize,
-                                                   avgWindow,
-                                                   borderType,
-                                                   borderValue,
-                                                   pBuffer});
+  return findEigenvectors<uint8_t>(
+      {{pSrc, srcStep}, roiSize, kernType, apertureSize, avgWindow, borderType, borderValue, pBuffer},
+      {pEigenVV, eigStep});
 }
 KelResult keliEigenValsVecs_32f_C1R(const float* pSrc, int srcStep, float* pEigenVV, int eigStep, KelSize roiSize,
                                     KelEigenKernelType kernType, int apertureSize, int avgWindow, uint8_t* pBuffer) {
-  return keliEigenValsVecsBorder_32f_C1R(pSrc, srcStep, pEigenVV, eigStep, roiSize, kernType, apertureSize, avgWindow,
-                                         kelBorderReplicate, 0, pBuffer);
+  return findEigenvectors<float>(
+      {{pSrc, srcStep}, roiSize, kernType, apertureSize, avgWindow, kelBorderReplicate, 0, pBuffer},
+      {pEigenVV, eigStep});
 }
 KelResult keliEigenValsVecs_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pEigenVV, int eigStep, KelSize roiSize,
                                       KelEigenKernelType kernType, int apertureSize, int avgWindow, uint8_t* pBuffer) {
-  return keliEigenValsVecsBorder_8u32f_C1R(pSrc, srcStep, pEigenVV, eigStep, roiSize, kernType, apertureSize, avgWindow,
-                                           kelBorderReplicate, 0, pBuffer);
+  return findEigenvectors<uint8_t>(
+      {{pSrc, srcStep}, roiSize, kernType, apertureSize, avgWindow, kelBorderReplicate, 0, pBuffer},
+      {pEigenVV, eigStep});
 }
 
 KelResult keliMinEigenValBorder_32f_C1R(const float* pSrc, int srcStep, float* pMinEigenVal, int minValStep,
                                         KelSize roiSize, KelEigenKernelType kernType, int apertureSize, int avgWindow,
                                         KelBorderKind borderType, float borderValue, uint8_t* pBuffer) {
-  return kel::features::findSmallerEigenvalue<float>({{pSrc, srcStep},
-                                                      {pMinEigenVal, minValStep},
-                                                      roiSize,
-                                                      kernType,
-                                                      apertureSize,
-                                                      avgWindow,
-                                                      borderType,
-                                                      borderValue,
-                                                      pBuffer});
+  return findSmallerEigenvalue<float>(
+      {{pSrc, srcStep}, roiSize, kernType, apertureSize, avgWindow, borderType, borderValue, pBuffer},
+      {pMinEigenVal, minValStep});
 }
 KelResult keliMinEigenValBorder_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pMinEigenVal, int minValStep,
                                           KelSize roiSize, KelEigenKernelType kernType, int apertureSize, int avgWindow,
                                           KelBorderKind borderType, uint8_t borderValue, uint8_t* pBuffer) {
-  return kel::features::findSmallerEigenvalue<uint8_t>({{pSrc, srcStep},
-                                                        {pMinEigenVal, minValStep},
-                                                        roiSize,
-                                                        kernType,
-                                                        apertureSize,
-                                                        avgWindow,
-                                                        borderType,
-                                                        borderValue,
-                                                        pBuffer});
+  return findSmallerEigenvalue<uint8_t>(
+      {{pSrc, srcStep}, roiSize, kernType, apertureSize, avgWindow, borderType, borderValue, pBuffer},
+      {pMinEigenVal, minValStep});
 }
 KelResult keliMinEigenVal_32f_C1R(const float* pSrc, int srcStep, float* pMinEigenVal, int minValStep, KelSize roiSize,
                                   KelEigenKernelType kernType, int apertureSize, int avgWindow, uint8_t* pBuffer) {
-  return keliMinEigenValBorder_32f_C1R(pSrc, srcStep, pMinEigenVal, minValStep, roiSize, kernType, apertureSize,
-                                       avgWindow, kelBorderReplicate, 0, pBuffer);
+  return findSmallerEigenvalue<float>(
+      {{pSrc, srcStep}, roiSize, kernType, apertureSize, avgWindow, kelBorderReplicate, 0, pBuffer},
+      {pMinEigenVal, minValStep});
 }
 KelResult keliMinEigenVal_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pMinEigenVal, int minValStep,
                                     KelSize roiSize, KelEigenKernelType kernType, int apertureSize, int avgWindow,
                                     uint8_t* pBuffer) {
-  return keliMinEigenValBorder_8u32f_C1R(pSrc, srcStep, pMinEigenVal, minValStep, roiSize, kernType, apertureSize,
-                                         avgWindow, kelBorderReplicate, 0, pBuffer);
+  return findSmallerEigenvalue<uint8_t>(
+      {{pSrc, srcStep}, roiSize, kernType, apertureSize, avgWindow, kelBorderReplicate, 0, pBuffer},
+      {pMinEigenVal, minValStep});
 }
 
 KelResult keliEigenValsVecsGetBufferSize_32f_C1R(KelSize roiSize, int apertureSize, int avgWindow, int* pBufferSize) {
-  return kel::features::reportBufferSize<float>(roiSize, apertureSize, avgWindow, pBufferSize);
+  return reportBufferSize<float>(roiSize, apertureSize, avgWindow, pBufferSize);
 }
 KelResult keliEigenValsVecsGetBufferSize_8u32f_C1R(KelSize roiSize, int apertureSize, int avgWindow, int* pBufferSize) {
-  return kel::features::reportBufferSize<uint8_t>(roiSize, apertureSize, avgWindow, pBufferSize);
+  return reportBufferSize<uint8_t>(roiSize, apertureSize, avgWindow, pBufferSize);
 }
 KelResult keliMinEigenValGetBufferSize_32f_C1R(KelSize roiSize, int apertureSize, int avgWindow, int* pBufferSize) {
-  return kel::features::reportBufferSize<float>(roiSize, apertureSize, avgWindow, pBufferSize);
+  return reportBufferSize<float>(roiSize, apertureSize, avgWindow, pBufferSize);
 }
 KelResult keliMinEigenValGetBufferSize_8u32f_C1R(KelSize roiSize, int apertureSize, int avgWindow, int* pBufferSize) {
-  return kel::features::reportBufferSize<uint8_t>(roiSize, apertureSize, avgWindow, pBufferSize);
+  return reportBufferSize<uint8_t>(roiSize, apertureSize, avgWindow, pBufferSize);
 }

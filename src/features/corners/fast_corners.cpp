@@ -279,16 +279,19 @@ KelResult detect(const Request& r, KelPoint offset, KelSize size, const KelFastN
 }  // namespace
 }  // namespace kel::features
 
+using namespace kel;
+using namespace kel::features;
+
 KelResult keliFastN_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDstCorner, int dstCornerStep, uint8_t* pDstScore,
                            int dstScoreStep, int* pNumCorner, KelPoint roiOffset, KelSize roiSize,
                            const KelFastNSpec* pSpec, uint8_t* pBuffer) {
-  return kel::features::detect({{pSrc, srcStep}, {pDstCorner, dstCornerStep}, {pDstScore, dstScoreStep}, pBuffer},
-                               roiOffset, roiSize, pSpec, pNumCorner);
+  return detect({{pSrc, srcStep}, {pDstCorner, dstCornerStep}, {pDstScore, dstScoreStep}, pBuffer}, roiOffset, roiSize,
+                pSpec, pNumCorner);
 }
 
 // Callers allocate by this number, so it is fixed, whatever is used.
 KelResult keliFastNGetBufferSize(const KelFastNSpec* pSpec, KelSize roiSize, int* pBufferSize) {
   if (!pSpec || !pBufferSize) return kelErrNullPtr;
-  if (kel::isEmpty(roiSize)) return kelErrSize;
-  return kel::reportSize(6 * int64_t(roiSize.width) + 636, pBufferSize);
+  if (isEmpty(roiSize)) return kelErrSize;
+  return reportSize(6 * int64_t(roiSize.width) + 636, pBufferSize);
 }

@@ -5,22 +5,25 @@
 #include "core/rows.h"
 #include "features/corners/fast_spec.h"
 
+using namespace kel;
+using namespace kel::features;
+
 KelResult keliFastN2DToVec_8u(const uint8_t* pSrcCorner, int srcCornerStep, const uint8_t* pSrcScore, int srcScoreStep,
                               KelFastNCorner* pDst, KelSize roiSize, int maxLen, int* pNumCorner,
                               const KelFastNSpec* pSpec) {
-  const kel::Rows<const uint8_t> corners(pSrcCorner, srcCornerStep), scores(pSrcScore, srcScoreStep);
+  const Rows<const uint8_t> corners(pSrcCorner, srcCornerStep), scores(pSrcScore, srcScoreStep);
   if (!corners || !pDst || !pNumCorner || !pSpec) return kelErrNullPtr;
-  if (kel::isEmpty(roiSize) || maxLen < 0) return kelErrSize;
-  kel::features::FastSpec spec;
-  if (const KelResult failed = kel::features::readFastSpec(pSpec, spec)) return failed;
-  if (const KelResult failed = kel::features::checkFastOptions(spec.options, spec.bins)) return failed;
+  if (isEmpty(roiSize) || maxLen < 0) return kelErrSize;
+  FastSpec spec;
+  if (const KelResult failed = readFastSpec(pSpec, spec)) return failed;
+  if (const KelResult failed = checkFastOptions(spec.options, spec.bins)) return failed;
   const bool oriented = spec.options & kelFastNOrientation, scored = spec.options & kelFastNScore;
   if (scored && !scores) return kelErrNullPtr;
 
   const float degrees = 360 / float(std::max(spec.bins, 1));  // without directions there may be no bins
   int32_t count = 0;
   for (int32_t y = 0; y < roiSize.height; ++y) {
-    kel::forNonzero(corners[y], roiSize.width, [&](int64_t x) {
+    forNonzero(corners[y], roiSize.width, [&](int64_t x) {
       if (count++ >= maxLen) return;
       const int corner = corners[y][x], bin = corner & kelFastNBin;
       *pDst++ = {int32_t(x),

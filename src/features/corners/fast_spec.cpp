@@ -71,26 +71,28 @@ KelResult readFastSpec(const KelFastNSpec* record, FastSpec& spec) {
 
 }  // namespace kel::features
 
+using namespace kel;
+using namespace kel::features;
+
 KelResult keliFastNGetSize(KelSize srcSize, int circleRadius, int N, int orientationBins, KelFastNOption option,
                            KelDataKind dataType, int nChannel, int* pSpecSize) {
   if (!pSpecSize) return kelErrNullPtr;
-  if (kel::isEmpty(srcSize)) return kelErrSize;
-  const kel::features::FastSpec spec{0, dataType, nChannel, srcSize, circleRadius, N, orientationBins, option, 0};
-  if (const KelResult failed = kel::features::check(spec)) return failed;
+  if (isEmpty(srcSize)) return kelErrSize;
+  const FastSpec spec{0, dataType, nChannel, srcSize, circleRadius, N, orientationBins, option, 0};
+  if (const KelResult failed = check(spec)) return failed;
   // Callers allocate by this number, so it is fixed.
-  *pSpecSize = 8 * kel::features::FastCircle(circleRadius).length + 68;
+  *pSpecSize = 8 * FastCircle(circleRadius).length + 68;
   return kelOk;
 }
 
 KelResult keliFastNInit(KelSize srcSize, int circleRadius, int N, int orientationBins, KelFastNOption option,
                         float threshold, KelDataKind dataType, int nChannel, KelFastNSpec* pSpec) {
   if (!pSpec) return kelErrNullPtr;
-  if (kel::isEmpty(srcSize)) return kelErrSize;
+  if (isEmpty(srcSize)) return kelErrSize;
   if (threshold < 0) return kelErrThreshold;
-  const kel::features::FastSpec spec{
-      kel::features::kIdentity,        dataType, nChannel, srcSize, circleRadius, N, orientationBins, option,
-      kel::integerThreshold(threshold)};
-  if (const KelResult failed = kel::features::check(spec)) return failed;
+  const FastSpec spec{
+      kIdentity, dataType, nChannel, srcSize, circleRadius, N, orientationBins, option, integerThreshold(threshold)};
+  if (const KelResult failed = check(spec)) return failed;
 
   auto* const bytes = reinterpret_cast<uint8_t*>(pSpec);
   *bytes = uint8_t(8 - reinterpret_cast<uintptr_t>(bytes) % 8);

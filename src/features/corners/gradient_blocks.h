@@ -93,7 +93,8 @@ template <class T> class GradientBlock {
       }
       if (!count) continue;
       float* const toGradients = row(gradients, piece.y);
-      for (int64_t x = piece.x; x < end; ++x) toGradients[x] = dx[x] != 0 || dy[x] != 0;
+      // Not ||, which would be a branch for each pixel.
+      for (int64_t x = piece.x; x < end; ++x) toGradients[x] = (dx[x] != 0) | (dy[x] != 0);
     }
   }
 
@@ -147,46 +148,44 @@ inline KelSize gradientTile(KelSize region, int64_t window, KelDataKind type) {
           int(std::min<int64_t>(std::max(height, 8 * window), region.height))};
 }
 
+// What detectors that look at gradients need as a work buffer, whatever the border.
+KelResult reportGradientBufferSize(KelSize size, KelMaskCode mask, int window, KelDataKind type, int channels,
+                                   int* pBufferSize);
+
 // Calls use(area, border) for strips along the edges beyond which nothing is in memory, and for the tiles between them.
-template <class T, class Use> void forGradientBlocks(const GradientRequest<T>& r, Use useBlock) {
-  // Sums that ran along a very long side would drift away: there they start anew from time to time.
-  const auto use = [&](const KelRect& area, KelBorderKind border) {
-    const auto part = [](int64_t rest) { return int(rest < 1 << 16 ? rest : 1 << 15); };
-    for (int y = 0, height; y < area.height; y += height) {
-      height = part(area.height - y);
-      for (int x = 0, width; x < area.width; x += width) {
-        width = part(area.width - x);
-        useBlock(KelRect{area.x + x, area.y + y, width, height},
-                 border | (y > 0 ? kelBorderInMemTop : 0) | (y + height < area.height ? kelBorderInMemBottom : 0) |
-                     (x > 0 ? kelBorderInMemLeft : 0) | (x + width < area.width ? kelBorderInMemRight : 0));
+template <class T, class Use> void forGradientBlocks(const GradientRequest<T>& r, Use use) {
+  // Blocks of this size, from the area's first pixel on. Each is in memory for its neighbours.
+  const auto cover = [&](const KelRect& area, KelBorderKind border, KelSize block) {
+    for (int y = 0; y < area.height; y += block.height) {
+      for (int x = 0; x < area.width; x += block.width) {
+        const int width = std::min(block.width, area.width - x), height = std::min(block.height, area.height - y);
+        const int above = y > 0 ? kelBorderInMemTop : 0, below = y + height < area.height ? kelBorderInMemBottom : 0;
+        const int left = x > 0 ? kelBorderInMemLeft : 0, right = x + width < area.width ? kelBorderInMemRight : 0;
+        use(KelRect{area.x + x, area.y + y, width, height}, border | above | below | left | right);
       }
     }
   };
-  const KelSize size = r.size;
-  const KelBorderKind border = r.border;
-  const GradientReach reach(r.window, r.mask);
-  if (reach.covers(size)) return use(KelRect{0, 0, size.width, size.height}, border);
+  // Sums that run along millions of pixels drift away: strips that long are cut into parts of much the same length.
+  const auto strip = [&](const KelRect& area, int edges) {
+    const auto part = [](int side) { return side / (side / 65536 + 1) + 1; };
+    cover(area, r.border | (kelBorderInMem & ~edges), {part(area.width), part(area.height)});
+  };
 
-  const Border inMemory(border);
+  const KelSize size = r.size;
+  const GradientReach reach(r.window, r.mask);
+  if (reach.covers(size)) return strip({0, 0, size.width, size.height}, kelBorderInMem);
+
+  const Border inMemory(r.border);
   const int top = inMemory.top ? 0 : reach.before, bottom = inMemory.bottom ? 0 : reach.after;
   const int left = inMemory.left ? 0 : reach.before, right = inMemory.right ? 0 : reach.after;
   const KelSize inner{size.width - left - right, size.height - top - bottom};
-  const auto strip = [&](int x, int y, int width, int height, int edge) {
-    if (width > 0 && height > 0) use(KelRect{x, y, width, height}, border | (kelBorderInMem & ~edge));
-  };
   const int sides = kelBorderInMemLeft | kelBorderInMemRight;
-  strip(0, 0, size.width, top, kelBorderInMemTop | sides);
-  strip(0, top, left, inner.height, kelBorderInMemLeft);
-  strip(size.width - right, top, right, inner.height, kelBorderInMemRight);
-  strip(0, size.height - bottom, size.width, bottom, kelBorderInMemBottom | sides);
-
-  const KelSize tile = gradientTile(inner, r.window, sizeof(T) == 1 ? kelType8u : kelType32f);
-  for (int y = 0; y < inner.height; y += tile.height) {
-    for (int x = 0; x < inner.width; x += tile.width) {
-      const int width = std::min(tile.width, inner.width - x), height = std::min(tile.height, inner.height - y);
-      use(KelRect{left + x, top + y, width, height}, border | kelBorderInMem);
-    }
-  }
+  strip({0, 0, size.width, top}, kelBorderInMemTop | sides);
+  strip({0, top, left, inner.height}, kelBorderInMemLeft);
+  strip({size.width - right, top, right, inner.height}, kelBorderInMemRight);
+  strip({0, size.height - bottom, size.width, bottom}, kelBorderInMemBottom | sides);
+  cover({left, top, inner.width, inner.height}, r.border | kelBorderInMem,
+        gradientTile(inner, r.window, sizeof(T) == 1 ? kelType8u : kelType32f));
 }
 
 }  // namespace kel::features

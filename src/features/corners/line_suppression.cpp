@@ -2,20 +2,22 @@
 #include "features/corners/gradient_means.h"
 #include "kelcv/features.h"
 
+using namespace kel;
+using namespace kel::features;
+
 KelResult keliLineSuppression_8u_C1R(const uint8_t* pSrc, int srcStep, const uint8_t* pFeature, int featureStep,
                                      uint8_t* pDst, int dstStep, KelSize roiSize, KelDiffFilterType filterType,
                                      KelMaskCode filterMask, int avgWndSize, float threshold, KelBorderKind borderType,
                                      uint8_t borderValue, uint8_t* pBuffer) {
-  const kel::features::GradientRequest<uint8_t> request{{pSrc, srcStep}, roiSize,    filterType,  filterMask,
-                                                        avgWndSize,      borderType, borderValue, pBuffer};
-  const kel::Rows<const uint8_t> features(pFeature, featureStep);
-  const kel::Rows<uint8_t> out(pDst, dstStep);
-  const bool acceptsBorder = kel::isFilterBorder(borderType) && kel::kindOf(borderType) != kelBorderMirror;
-  if (const KelResult failed = kel::features::checkGradientRequest(request, acceptsBorder, features, out))
-    return failed;
+  const GradientRequest<uint8_t> request{{pSrc, srcStep}, roiSize,    filterType,  filterMask,
+                                         avgWndSize,      borderType, borderValue, pBuffer};
+  const Rows<const uint8_t> features(pFeature, featureStep);
+  const Rows<uint8_t> out(pDst, dstStep);
+  const bool acceptsBorder = isFilterBorder(borderType) && kindOf(borderType) != kelBorderMirror;
+  if (const KelResult failed = checkGradientRequest(request, acceptsBorder, features, out)) return failed;
   if (pFeature == pDst) return kelErrInPlace;
 
-  kel::features::forGradientMeans(request, true, [=](int64_t x, int64_t y, int64_t width, auto a, auto b, auto c) {
+  forGradientMeans(request, true, [=](int64_t x, int64_t y, int64_t width, auto a, auto b, auto c) {
     const float limit = threshold;  // copied, so that no write to a row can change it
     const uint8_t* const from = features[y] + x;
     uint8_t* const to = out[y] + x;
@@ -30,5 +32,5 @@ KelResult keliLineSuppression_8u_C1R(const uint8_t* pSrc, int srcStep, const uin
 
 KelResult keliLineSuppressionGetBufferSize(KelSize roiSize, KelMaskCode filterMask, int avgWndSize,
                                            KelDataKind dataType, int numChannels, int* pBufferSize) {
-  return keliHarrisCornerGetBufferSize(roiSize, filterMask, avgWndSize, dataType, numChannels, pBufferSize);
+  return reportGradientBufferSize(roiSize, filterMask, avgWndSize, dataType, numChannels, pBufferSize);
 }

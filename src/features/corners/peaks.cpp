@@ -73,19 +73,20 @@ KelResult reportPeaksBufferSize(int width, int* pBufferSize) {
 }  // namespace
 }  // namespace kel::features
 
+using namespace kel;
+using namespace kel::features;
+
 KelResult keliFindPeaks3x3_32f_C1R(const float* pSrc, int srcStep, KelSize roiSize, float threshold, KelPoint* pPeak,
                                    int maxPeakCount, int* pPeakCount, KelNormKind norm, int border, uint8_t* pBuffer) {
-  return kel::features::findPeaks<float>({pSrc, srcStep}, roiSize, threshold, pPeak, maxPeakCount, pPeakCount, norm,
-                                         border, pBuffer);
+  return findPeaks(Rows(pSrc, srcStep), roiSize, threshold, pPeak, maxPeakCount, pPeakCount, norm, border, pBuffer);
 }
 KelResult keliFindPeaks3x3_32s_C1R(const int32_t* pSrc, int srcStep, KelSize roiSize, int threshold, KelPoint* pPeak,
                                    int maxPeakCount, int* pPeakCount, KelNormKind norm, int border, uint8_t* pBuffer) {
-  return kel::features::findPeaks<int32_t>({pSrc, srcStep}, roiSize, threshold, pPeak, maxPeakCount, pPeakCount, norm,
-                                           border, pBuffer);
+  return findPeaks(Rows(pSrc, srcStep), roiSize, threshold, pPeak, maxPeakCount, pPeakCount, norm, border, pBuffer);
 }
 KelResult keliFindPeaks3x3GetBufferSize_32f_C1R(int roiWidth, int* pBufferSize) {
-  return kel::features::reportPeaksBufferSize(roiWidth, pBufferSize);
+  return reportPeaksBufferSize(roiWidth, pBufferSize);
 }
 KelResult keliFindPeaks3x3GetBufferSize_32s_C1R(int roiWidth, int* pBufferSize) {
-  return kel::features::reportPeaksBufferSize(roiWidth, pBufferSize);
+  return reportPeaksBufferSize(roiWidth, pBufferSize);
 }

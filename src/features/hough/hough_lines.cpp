@@ -202,29 +202,30 @@ KelResult findLines(const Request& r, const KelPointPolar* window) {
 }  // namespace
 }  // namespace kel::features
 
+using namespace kel;
+using namespace kel::features;
+
 KelResult keliHoughLineGetSize_8u_C1R(KelSize roiSize, KelPointPolar delta, int maxLineCount, int* pBufSize) {
   if (!pBufSize) return kelErrNullPtr;
-  if (kel::isEmpty(roiSize)) return kelErrSize;
-  if (!kel::features::isPositive(delta)) return kelErrBadArg;
-  return kel::features::reportWrappedSize(kel::features::bufferSize(roiSize, {roiSize, delta}, maxLineCount), pBufSize);
+  if (isEmpty(roiSize)) return kelErrSize;
+  if (!isPositive(delta)) return kelErrBadArg;
+  return reportWrappedSize(bufferSize(roiSize, {roiSize, delta}, maxLineCount), pBufSize);
 }
 
 KelResult keliHoughLine_8u32f_C1R(const uint8_t* pSrc, int srcStep, KelSize roiSize, KelPointPolar delta, int threshold,
                                   KelPointPolar* pLine, int maxLineCount, int* pLineCount, uint8_t* pBuffer) {
   if (!pSrc || !pLine || !pLineCount || !pBuffer) return kelErrNullPtr;
-  const kel::features::Request request{{pSrc, srcStep}, roiSize,      delta,      threshold,
-                                       pLine,           maxLineCount, pLineCount, pBuffer};
-  if (const KelResult failed = kel::features::check(request)) return failed;
-  return kel::features::findLines(request, nullptr);
+  const Request request{{pSrc, srcStep}, roiSize, delta, threshold, pLine, maxLineCount, pLineCount, pBuffer};
+  if (const KelResult failed = check(request)) return failed;
+  return findLines(request, nullptr);
 }
 
 KelResult keliHoughLine_Region_8u32f_C1R(const uint8_t* pSrc, int srcStep, KelSize roiSize, KelPointPolar* pLine,
                                          KelPointPolar dstRoi[2], int maxLineCount, int* pLineCount,
                                          KelPointPolar delta, int threshold, uint8_t* pBuffer) {
   if (!pSrc || !pLine || !pLineCount || !pBuffer || !dstRoi) return kelErrNullPtr;
-  const kel::features::Request request{{pSrc, srcStep}, roiSize,      delta,      threshold,
-                                       pLine,           maxLineCount, pLineCount, pBuffer};
-  if (const KelResult failed = kel::features::check(request)) return failed;
+  const Request request{{pSrc, srcStep}, roiSize, delta, threshold, pLine, maxLineCount, pLineCount, pBuffer};
+  if (const KelResult failed = check(request)) return failed;
   if (!(dstRoi[1].theta >= dstRoi[0].theta) || !(dstRoi[1].rho >= dstRoi[0].rho)) {
     *pLineCount = 0;
     return kelErrEmptyRange;
@@ -233,5 +234,5 @@ KelResult keliHoughLine_Region_8u32f_C1R(const uint8_t* pSrc, int srcStep, KelSi
     float& theta = dstRoi[i].theta;
     theta = double(theta) < 3.14159 ? std::max(0.0f, theta) : 3.14159f;
   }
-  return kel::features::findLines(request, dstRoi);
+  return findLines(request, dstRoi);
 }

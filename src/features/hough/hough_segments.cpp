@@ -202,21 +202,24 @@ double bufferSize(KelSize size, const HoughGrid& grid) {
 }  // namespace
 }  // namespace kel::features
 
+using namespace kel;
+using namespace kel::features;
+
 KelResult keliHoughProbLineGetSize_8u_C1R(KelSize roiSize, KelPointPolar delta, int* pSpecSize, int* pBufSize) {
   if (!pSpecSize || !pBufSize) return kelErrNullPtr;
-  if (kel::isEmpty(roiSize)) return kelErrSize;
-  if (!kel::features::isPositive(delta)) return kelErrBadArg;
-  const kel::features::HoughGrid grid(roiSize, delta);
-  const KelResult result = kel::features::reportWrappedSize(kel::features::specSize(grid), pSpecSize);
-  return std::max(result, kel::features::reportWrappedSize(kel::features::bufferSize(roiSize, grid), pBufSize));
+  if (isEmpty(roiSize)) return kelErrSize;
+  if (!isPositive(delta)) return kelErrBadArg;
+  const HoughGrid grid(roiSize, delta);
+  const KelResult result = reportWrappedSize(specSize(grid), pSpecSize);
+  return std::max(result, reportWrappedSize(bufferSize(roiSize, grid), pBufSize));
 }
 
 KelResult keliHoughProbLineInit_8u32f_C1R(KelSize roiSize, KelPointPolar delta, int hint, KelHoughProbLineSpec* pSpec) {
-  if (kel::isEmpty(roiSize)) return kelErrSize;
-  if (!kel::features::isPositive(delta)) return kelErrBadArg;
+  if (isEmpty(roiSize)) return kelErrSize;
+  if (!isPositive(delta)) return kelErrBadArg;
   if (!pSpec) return kelErrNullPtr;
-  const kel::features::HoughGrid grid(roiSize, delta);
-  if (kel::features::specSize(grid) > INT32_MAX) return kelErrSizeTooLarge;
+  const HoughGrid grid(roiSize, delta);
+  if (specSize(grid) > INT32_MAX) return kelErrSizeTooLarge;
 
   pSpec->step = delta;
   pSpec->hint = hint;
@@ -232,11 +235,11 @@ KelResult keliHoughProbLine_8u32f_C1R(const uint8_t* pSrc, int srcStep, KelSize 
                                       int lineGap, KelLineSegment* pLine, int maxLineCount, int* pLineCount,
                                       uint8_t* pBuffer, const KelHoughProbLineSpec* pSpec) {
   if (!pSrc || !pLine || !pLineCount || !pBuffer || !pSpec) return kelErrNullPtr;
-  if (kel::isEmpty(roiSize)) return kelErrSize;
+  if (isEmpty(roiSize)) return kelErrSize;
   if (threshold < 1 || lineLength < 0 || lineGap < 0) return kelErrBadArg;
-  const kel::features::HoughGrid grid(roiSize, pSpec->step);
-  if (kel::features::bufferSize(roiSize, grid) > INT32_MAX) return kelErrSizeTooLarge;
+  const HoughGrid grid(roiSize, pSpec->step);
+  if (bufferSize(roiSize, grid) > INT32_MAX) return kelErrSizeTooLarge;
 
-  return kel::features::findSegments({pSrc, srcStep}, roiSize, grid, *pSpec, {threshold, lineLength, lineGap},
-                                     {pLine, maxLineCount, pLineCount}, pBuffer);
+  return findSegments({pSrc, srcStep}, roiSize, grid, *pSpec, {threshold, lineLength, lineGap},
+                      {pLine, maxLineCount, pLineCount}, pBuffer);
 }

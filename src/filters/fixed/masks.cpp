@@ -2,6 +2,7 @@
 #include "core/buffer_size.h"
 #include "core/check.h"
 #include "filters/fixed/fixed_filter.h"
+#include "filters/fixed/mean.h"
 #include "filters/pipeline/pipeline_sizes.h"
 #include "kelcv/filters.h"
 
@@ -62,6 +63,15 @@ template <class Src> KelResult reportBufferSize(KelSize size, KelMaskCode mask, 
 }
 
 }  // namespace
+
+KelResult filterMean(Rows<const float> src, Rows<float> dst, KelSize size, KelMaskCode mask, KelBorderKind border,
+                     float value, void* buffer) {
+  return Mean::run(src, dst, size, mask, border, value, buffer);
+}
+KelResult reportMeanBufferSize(KelSize size, KelMaskCode mask, int* pBufferSize) {
+  return reportBufferSize<float>(size, mask, {.pixel = 4, .tap = 24, .more = 304}, pBufferSize);
+}
+
 }  // namespace kel::filters
 
 using namespace kel;
@@ -77,13 +87,13 @@ KelResult keliFilterLowpassBorder_8u_C1R(const uint8_t* pSrc, int srcStep, uint8
 KelResult keliFilterLowpassBorder_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                           KelMaskCode mask, KelBorderKind borderType, float borderValue,
                                           uint8_t* pBuffer) {
-  return Mean::run({pSrc, srcStep}, {pDst, dstStep}, roiSize, mask, borderType, borderValue, pBuffer);
+  return filterMean({pSrc, srcStep}, {pDst, dstStep}, roiSize, mask, borderType, borderValue, pBuffer);
 }
 KelResult keliFilterLowpassGetBufferSize_8u_C1R(KelSize roiSize, KelMaskCode mask, int* pBufferSize) {
   return reportBufferSize<uint8_t>(roiSize, mask, {.pixel = 2, .tap = 24, .more = 368}, pBufferSize);
 }
 KelResult keliFilterLowpassGetBufferSize_32f_C1R(KelSize roiSize, KelMaskCode mask, int* pBufferSize) {
-  return reportBufferSize<float>(roiSize, mask, {.pixel = 4, .tap = 24, .more = 304}, pBufferSize);
+  return reportMeanBufferSize(roiSize, mask, pBufferSize);
 }
 
 // --- Laplacian ---

@@ -1,6 +1,7 @@
 #include "features/canny/canny_reference.h"
 #include "kelcv/features.h"
 #include "support/border.h"
+#include "support/traps.h"
 
 namespace kel::features {
 namespace {
@@ -131,6 +132,21 @@ TEST(CannyBorder, DirectionAtTheBoundary) {
       for (int y = 0; y < 3; ++y)
         for (int x = 0; x < 3; ++x) image.set(2 + x, 2 + y, patch[y][x]);
       expectPlainEdges(image, {kelDiffFilterScharr, kelMask3x3, kelGradientNormL1, kelBorderInMem, 0, 0, 0});
+    }
+  }
+}
+
+TEST(CannyBorder, ThresholdsBeyondAllGradients) {
+  Image<uint8_t> image(16, 16), none(16, 16), out(16, 16);
+  image.randomize(1);
+  none.fill([](int, int, int) { return 0; });
+  for (const KelDiffFilterType filter : {kelDiffFilterSobel, kelDiffFilterScharr}) {
+    for (const KelGradientNorm norm : {kelGradientNormL1, kelGradientNormL2}) {
+      for (const float high : {1e5f, 3e9f, 3e38f, INFINITY}) {
+        const test::Traps traps;
+        ASSERT_EQ(findEdges(image.at(), 16, out, {filter, kelMask3x3, norm, kelBorderReplicate, 0, 0, high}), kelOk);
+        EXPECT_TRUE(test::same(none, out)) << "filter " << filter << ", norm " << norm << ", threshold " << high;
+      }
     }
   }
 }

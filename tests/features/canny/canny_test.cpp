@@ -1,5 +1,8 @@
+#include <optional>
+
 #include "features/canny/canny_reference.h"
 #include "kelcv/features.h"
+#include "support/traps.h"
 
 namespace kel::features {
 namespace {
@@ -113,24 +116,29 @@ TEST(Canny, FollowsTheRuleToTheLastBit) {
   check<float>();
 }
 
-// No integer reaches such thresholds, so there are no edges. Squared ones get there early.
-TEST(Canny, ThresholdsBeyondAllIntegers) {
-  struct Case {
-    float high;
-    KelGradientNorm norm;
-  };
-  for (const auto& [high, norm] :
-       {Case{3e9f, 0}, {NAN, 0}, {INFINITY, kelGradientNormL1}, {46341, kelGradientNormL2}}) {
-    for (const float low : {0.0f, high}) {
-      Canny<int16_t> canny{Image<int16_t>(16, 16), Image<int16_t>(16, 16), {low, high}, norm};
-      canny.dx.randomize(1);
-      canny.dy.randomize(2);
-      Image<uint8_t> none(16, 16), out(16, 16);
-      none.fill([](int, int, int) { return 0; });
-      ASSERT_EQ(canny.run(out), kelOk);
-      EXPECT_TRUE(test::same(none, out)) << "thresholds " << low << ", " << high << ", norm " << norm;
+// No gradient is that long, so there are no edges.
+template <class T> void checkHighThresholds() {
+  for (const KelGradientNorm norm : {0, +kelGradientNormL1, +kelGradientNormL2}) {
+    const float longest = norm == kelGradientNormL2 ? 46341 : 65536;
+    for (const float high : {longest, 3e9f, 3e38f, INFINITY, NAN}) {
+      for (const float low : {0.0f, high}) {
+        Canny<T> canny{Image<T>(16, 16), Image<T>(16, 16), {low, high}, norm};
+        canny.dx.randomize(1, -32768, 32767);
+        canny.dy.randomize(2, -32768, 32767);
+        Image<uint8_t> none(16, 16), out(16, 16);
+        none.fill([](int, int, int) { return 0; });
+        std::optional<test::Traps> traps;
+        if (!std::isnan(high)) traps.emplace();
+        ASSERT_EQ(canny.run(out), kelOk);
+        EXPECT_TRUE(test::same(none, out)) << "thresholds " << low << ", " << high << ", norm " << norm;
+      }
     }
   }
+}
+
+TEST(Canny, ThresholdsBeyondAllGradients) {
+  checkHighThresholds<int16_t>();
+  checkHighThresholds<float>();
 }
 
 TEST(Canny, RowsFarApart) {

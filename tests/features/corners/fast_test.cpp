@@ -1,3 +1,4 @@
+#include <optional>
 #include <vector>
 
 #include "kelcv/features.h"
@@ -266,6 +267,8 @@ TEST(Fast, Thresholds) {
     for (const int arc : {9, 10}) {
       const Spec spec{{7, 7}, 3, arc, kelFastNCorners, c.threshold};
       int32_t count = -1;
+      std::optional<test::Traps> traps;
+      if (!std::isnan(c.threshold)) traps.emplace();
       ASSERT_EQ(
           keliFastN_8u_C1R(image.at(), 7, out.at(), 7, nullptr, 0, &count, {0, 0}, {7, 7}, spec.get(), buffer.data()),
           kelOk);

@@ -228,6 +228,27 @@ TEST(Harris, CutIntoBlocks) {
   checkCut<uint8_t>(kFilters[0], 3, {110, 91}, {2, 98, 108}, {2, 89});  // where no cut matters
 }
 
+// The same pattern from end to end. Sums that ran along all of it would be off by 2 % in the end.
+TEST(Harris, LongSides) {
+  constexpr int side = 700'000, period = 7;
+  std::mt19937 random(6);
+  int pattern[period][period];
+  for (auto& row : pattern)
+    for (int& pixel : row) pixel = int(random() % 256);
+  for (const KelSize size : {KelSize{side, 5}, KelSize{5, side}}) {
+    Scene<uint8_t> s{kFilters[1], 6, kelBorderReplicate, 0, size};
+    s.image.fill([&](int x, int y, int) { return pattern[y % period][x % period]; });
+    Image<float> out(size.width, size.height);
+    ASSERT_EQ(harris(s, out, 0.04f, 1e-15f), kelOk);
+    const auto at = [&](int i) { return size.width == side ? out.get(i, 2) : out.get(2, i); };
+    float most = 0;
+    for (int i = 2 * period; i < side - 2 * period; ++i) {
+      most = std::max(most, std::abs(at(i) / at(2 * period + i % period) - 1));
+    }
+    EXPECT_LT(most, 3e-3) << size.width << " x " << size.height;
+  }
+}
+
 // What pads the rows of the work buffer is no derivative, and its squares may not fit.
 TEST(Harris, LeftoverBytesAreNotAdded) {
   const Scene<uint8_t> s{kFilters[0], 3, kelBorderReplicate, 0, {9, 4}};
@@ -238,7 +259,7 @@ TEST(Harris, LeftoverBytesAreNotAdded) {
             kelOk);
 }
 
-// Sums that have run through texture are not quite 0 where there is nothing any more.
+// Sums that have run through texture are not quite 0 behind it.
 TEST(LineSuppression, KeepsFeaturesWhereThereIsNoGradient) {
   for (const Filter& filter : kFilters) {
     Scene<uint8_t> s{filter, 7, kelBorderReplicate, 0, {90, 90}};

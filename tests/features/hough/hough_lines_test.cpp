@@ -145,6 +145,9 @@ TEST(HoughLines, ManySmallCells) {
   Image<uint8_t> wide(40000, 3);
   wide.fill([](int x, int, int) { return x % 1000 == 0; });
   compare(wide, {4, 0.5f}, 1, 1000, nullptr);
+  Image<uint8_t> dense(30000, 3);  // coordinates fit 16 bits, but floats are not exact
+  dense.randomize(3, 0, 1);
+  compare(dense, {0.04f, 3.14f}, 1, 100000, nullptr);
 
   Image<uint8_t> small(8, 8);  // distances in 1024ths of a cell exceed 32 bits
   small.randomize(2, 0, 1);

@@ -123,8 +123,9 @@ TEST(HoughSegments, MatchThePlainSearch) {
       const bool onLine = std::fmod(x * std::cos(turn) + y * std::sin(turn) + 1000, apart) < 1;
       return random() % 10 < (onLine ? 8 : 1) ? 1 + random() % 255 : 0;
     });
-    // With the largest steps, some lines have no place on the grid, and in the end no line has.
-    const float rho = oneOf(0.5f, 1.0f, 1.0f, float(std::max(width, height)) + 3, float(3 * (width + height)));
+    // With the larger steps, some lines have no place on the grid, and in the end no line has.
+    const float rho =
+        oneOf(0.5f, 1.0f, 0.48f * float(width), float(std::max(width, height)) + 3, float(3 * (width + height)));
     const Request request{
         {rho, oneOf(0.05f, 0.05f, 0.3f, 4.0f)}, oneOf(1, 3, 6), oneOf(0, 3, 8), oneOf(0, 1, 3), oneOf(0, 1, 4, 1000)};
 
