@@ -79,36 +79,39 @@ KelResult transform5x5(Rows<const uint8_t> src, Rows<D> dst, KelSize size, const
 }  // namespace
 }  // namespace kel::distance
 
+using namespace kel;
+using namespace kel::distance;
+
 KelResult keliDistanceTransform_3x3_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
                                            KelSize roiSize, const int32_t* pWeights) {
-  return kel::distance::transform3x3({pSrc, srcStep}, kel::Rows(pDst, dstStep), roiSize, pWeights);
+  return transform3x3({pSrc, srcStep}, Rows(pDst, dstStep), roiSize, pWeights);
 }
 KelResult keliDistanceTransform_3x3_8u_C1IR(uint8_t* pSrcDst, int srcDstStep, KelSize roiSize,
                                             const int32_t* pWeights) {
-  return kel::distance::transform3x3({pSrcDst, srcDstStep}, kel::Rows(pSrcDst, srcDstStep), roiSize, pWeights);
+  return transform3x3({pSrcDst, srcDstStep}, Rows(pSrcDst, srcDstStep), roiSize, pWeights);
 }
 KelResult keliDistanceTransform_3x3_8u16u_C1R(const uint8_t* pSrc, int srcStep, uint16_t* pDst, int dstStep,
                                               KelSize roiSize, const int32_t* pWeights) {
-  return kel::distance::transform3x3({pSrc, srcStep}, kel::Rows(pDst, dstStep), roiSize, pWeights);
+  return transform3x3({pSrc, srcStep}, Rows(pDst, dstStep), roiSize, pWeights);
 }
 KelResult keliDistanceTransform_3x3_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pDst, int dstStep,
                                               KelSize roiSize, const float* pWeights) {
-  return kel::distance::transform3x3({pSrc, srcStep}, kel::Rows(pDst, dstStep), roiSize, pWeights);
+  return transform3x3({pSrc, srcStep}, Rows(pDst, dstStep), roiSize, pWeights);
 }
 
 KelResult keliDistanceTransform_5x5_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep,
                                            KelSize roiSize, const int32_t* pWeights) {
-  return kel::distance::transform5x5({pSrc, srcStep}, kel::Rows(pDst, dstStep), roiSize, pWeights);
+  return transform5x5({pSrc, srcStep}, Rows(pDst, dstStep), roiSize, pWeights);
 }
 KelResult keliDistanceTransform_5x5_8u_C1IR(uint8_t* pSrcDst, int srcDstStep, KelSize roiSize,
                                             const int32_t* pWeights) {
-  return kel::distance::transform5x5({pSrcDst, srcDstStep}, kel::Rows(pSrcDst, srcDstStep), roiSize, pWeights);
+  return transform5x5({pSrcDst, srcDstStep}, Rows(pSrcDst, srcDstStep), roiSize, pWeights);
 }
 KelResult keliDistanceTransform_5x5_8u16u_C1R(const uint8_t* pSrc, int srcStep, uint16_t* pDst, int dstStep,
                                               KelSize roiSize, const int32_t* pWeights) {
-  return kel::distance::transform5x5({pSrc, srcStep}, kel::Rows(pDst, dstStep), roiSize, pWeights);
+  return transform5x5({pSrc, srcStep}, Rows(pDst, dstStep), roiSize, pWeights);
 }
 KelResult keliDistanceTransform_5x5_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pDst, int dstStep,
                                               KelSize roiSize, const float* pWeights) {
-  return kel::distance::transform5x5({pSrc, srcStep}, kel::Rows(pDst, dstStep), roiSize, pWeights);
+  return transform5x5({pSrc, srcStep}, Rows(pDst, dstStep), roiSize, pWeights);
 }

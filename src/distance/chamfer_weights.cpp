@@ -25,14 +25,16 @@ template <class T> KelResult getWeights(int kernelSize, KelNormKind norm, T* pWe
 }  // namespace
 }  // namespace kel::distance
 
+using namespace kel::distance;
+
 KelResult keliGetDistanceTransformMask_32f(int kernelSize, KelNormKind norm, float* pWeights) {
-  return kel::distance::getWeights(kernelSize, norm, pWeights);
+  return getWeights(kernelSize, norm, pWeights);
 }
 KelResult keliGetDistanceTransformMask_32s(int kernelSize, KelNormKind norm, int32_t* pWeights) {
-  return kel::distance::getWeights(kernelSize, norm, pWeights);
+  return getWeights(kernelSize, norm, pWeights);
 }
 KelResult keliGetDistanceTransformMask(int maskCode, float* pWeights) {
   const int norm = maskCode % 10;
   if (norm < kelNormInf || norm > kelNormL2) return kelErrBadArg;  // even without a place for weights
-  return kel::distance::getWeights(maskCode / 10, norm, pWeights);
+  return getWeights(maskCode / 10, norm, pWeights);
 }

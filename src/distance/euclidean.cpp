@@ -175,24 +175,27 @@ template <class Position> class EuclideanDistances {
 }  // namespace
 }  // namespace kel::distance
 
+using namespace kel;
+using namespace kel::distance;
+
 KelResult keliTrueDistanceTransformGetBufferSize_8u32f_C1R(KelSize roiSize, int* pBufferSize) {
   if (!pBufferSize) return kelErrNullPtr;
-  if (kel::isEmpty(roiSize)) return kelErrSize;
+  if (isEmpty(roiSize)) return kelErrSize;
   // More than it takes, but callers count on these very sizes.
   const int64_t longest = std::max(roiSize.width, roiSize.height);
-  return kel::reportSize(kel::roundUp(longest, 4) * 52 + 12 * int64_t(roiSize.height) + 84, pBufferSize);
+  return reportSize(roundUp(longest, 4) * 52 + 12 * int64_t(roiSize.height) + 84, pBufferSize);
 }
 
 KelResult keliTrueDistanceTransform_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pDst, int dstStep,
                                               KelSize roiSize, uint8_t* pBuffer) {
-  const kel::Rows<const uint8_t> src(pSrc, srcStep);
-  const kel::Rows<float> dst(pDst, dstStep);
+  const Rows<const uint8_t> src(pSrc, srcStep);
+  const Rows<float> dst(pDst, dstStep);
   if (!src || !dst || !pBuffer) return kelErrNullPtr;
-  if (const KelResult failed = kel::checkImages(roiSize.width, roiSize.height, src, dst)) return failed;
-  if (roiSize.width <= kel::distance::kWidestForFloats) {
-    kel::distance::EuclideanDistances<float>(src, dst, roiSize, pBuffer).run();
+  if (const KelResult failed = checkImages(roiSize.width, roiSize.height, src, dst)) return failed;
+  if (roiSize.width <= kWidestForFloats) {
+    EuclideanDistances<float>(src, dst, roiSize, pBuffer).run();
   } else {
-    kel::distance::EuclideanDistances<double>(src, dst, roiSize, pBuffer).run();
+    EuclideanDistances<double>(src, dst, roiSize, pBuffer).run();
   }
   return kelOk;
 }

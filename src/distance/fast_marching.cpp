@@ -157,24 +157,27 @@ template <bool Signed> class FastMarching {
 }  // namespace
 }  // namespace kel::distance
 
+using namespace kel;
+using namespace kel::distance;
+
 KelResult keliFastMarchingGetBufferSize_8u32f_C1R(KelSize roiSize, int* pBufferSize) {
   if (!pBufferSize) return kelErrNullPtr;
-  if (kel::isEmpty(roiSize)) return kelErrSize;
+  if (isEmpty(roiSize)) return kelErrSize;
   // More than it takes, but callers count on these very sizes.
-  return kel::reportSize((kel::roundUp(roiSize.width, 32) + 5) * (int64_t(roiSize.height) + 3) + 40, pBufferSize);
+  return reportSize((roundUp(roiSize.width, 32) + 5) * (int64_t(roiSize.height) + 3) + 40, pBufferSize);
 }
 
 KelResult keliFastMarching_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,
                                      float radius, uint8_t* pBuffer) {
-  const kel::Rows<const uint8_t> src(pSrc, srcStep);
-  const kel::Rows<float> dst(pDst, dstStep);
+  const Rows<const uint8_t> src(pSrc, srcStep);
+  const Rows<float> dst(pDst, dstStep);
   if (!src || !dst || !pBuffer) return kelErrNullPtr;
-  if (const KelResult failed = kel::checkImages(roiSize.width, roiSize.height, src, dst)) return failed;
+  if (const KelResult failed = checkImages(roiSize.width, roiSize.height, src, dst)) return failed;
   if (radius < 0) return kelErrBadArg;
   if (radius == 0) {
-    kel::distance::FastMarching<false>(src, dst, roiSize, 0, pBuffer).run();
+    FastMarching<false>(src, dst, roiSize, 0, pBuffer).run();
   } else {
-    kel::distance::FastMarching<true>(src, dst, roiSize, radius + 1e-5f, pBuffer).run();
+    FastMarching<true>(src, dst, roiSize, radius + 1e-5f, pBuffer).run();
   }
   return kelOk;
 }

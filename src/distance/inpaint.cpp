@@ -248,11 +248,13 @@ KelResult inpaint(Rows<const uint8_t> src, Rows<uint8_t> dst, KelSize size, cons
 }  // namespace
 }  // namespace kel::distance
 
+using namespace kel::distance;
+
 KelResult keliInpaint_8u_C1R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
                              KelInpaintState* pState, uint8_t* pBuffer) {
-  return kel::distance::inpaint<1>({pSrc, srcStep}, {pDst, dstStep}, roiSize, pState, pBuffer);
+  return inpaint<1>({pSrc, srcStep}, {pDst, dstStep}, roiSize, pState, pBuffer);
 }
 KelResult keliInpaint_8u_C3R(const uint8_t* pSrc, int srcStep, uint8_t* pDst, int dstStep, KelSize roiSize,
                              KelInpaintState* pState, uint8_t* pBuffer) {
-  return kel::distance::inpaint<3>({pSrc, srcStep}, {pDst, dstStep}, roiSize, pState, pBuffer);
+  return inpaint<3>({pSrc, srcStep}, {pDst, dstStep}, roiSize, pState, pBuffer);
 }

@@ -175,28 +175,28 @@ KelResult initialise(KelInpaintState** ppState, Rows<const float> distances, Row
 }  // namespace
 }  // namespace kel::distance
 
+using namespace kel;
+using namespace kel::distance;
+
 KelResult keliInpaintGetSize(const uint8_t* pMask, int maskStep, KelSize roiSize, float radius, KelInpaintMethod method,
                              int channels, int* pStateSize, int* pBufferSize) {
-  const kel::Rows<const uint8_t> mask(pMask, maskStep);
+  const Rows<const uint8_t> mask(pMask, maskStep);
   if (!mask) return kelErrNullPtr;
   if (mask.isShorterThan(roiSize.width)) return kelErrStep;  // here, unlike elsewhere, before the size
-  if (kel::isEmpty(roiSize)) return kelErrSize;
+  if (isEmpty(roiSize)) return kelErrSize;
   if (!pStateSize || !pBufferSize) return kelErrNullPtr;
-  if (!(radius >= 1) || !kel::distance::isKnownMethod(method)) return kelErrBadArg;
+  if (!(radius >= 1) || !isKnownMethod(method)) return kelErrBadArg;
   if (channels != 1 && channels != 3) return kelErrNumChannels;
-  return kel::distance::measure(kel::distance::findMissing(mask, roiSize), roiSize, radius, method, channels,
-                                pStateSize, pBufferSize);
+  return measure(findMissing(mask, roiSize), roiSize, radius, method, channels, pStateSize, pBufferSize);
 }
 
 KelResult keliInpaintInit_8u_C1R(KelInpaintState** ppState, const float* pDist, int distStep, const uint8_t* pMask,
                                  int maskStep, KelSize roiSize, float radius, KelInpaintMethod method,
                                  uint8_t* pStateMemory, uint8_t* pBuffer) {
-  return kel::distance::initialise(ppState, {pDist, distStep}, {pMask, maskStep}, roiSize, radius, method, 1,
-                                   pStateMemory, pBuffer);
+  return initialise(ppState, {pDist, distStep}, {pMask, maskStep}, roiSize, radius, method, 1, pStateMemory, pBuffer);
 }
 KelResult keliInpaintInit_8u_C3R(KelInpaintState** ppState, const float* pDist, int distStep, const uint8_t* pMask,
                                  int maskStep, KelSize roiSize, float radius, KelInpaintMethod method,
                                  uint8_t* pStateMemory, uint8_t* pBuffer) {
-  return kel::distance::initialise(ppState, {pDist, distStep}, {pMask, maskStep}, roiSize, radius, method, 3,
-                                   pStateMemory, pBuffer);
+  return initialise(ppState, {pDist, distStep}, {pMask, maskStep}, roiSize, radius, method, 3, pStateMemory, pBuffer);
 }

@@ -121,204 +121,180 @@ template <class T> Fill(T*, int, KelSize, KelPoint, const T*, KelFillRegion*, vo
 }  // namespace
 }  // namespace kel::segmentation
 
-KelResult keliFloodFillGetSize(KelSize roiSize, int* pBufferSize) {
-  return kel::segmentation::answerFillSize(roiSize, pBufferSize);
-}
+using namespace kel::segmentation;
+
+KelResult keliFloodFillGetSize(KelSize roiSize, int* pBufferSize) { return answerFillSize(roiSize, pBufferSize); }
 KelResult keliFloodFillGetSize_Grad(KelSize roiSize, int* pBufferSize) {
-  return kel::segmentation::answerSize(roiSize, kel::segmentation::growthBytes, pBufferSize, UINT32_MAX);
+  return answerSize(roiSize, growthBytes, pBufferSize, UINT32_MAX);
 }
 
 KelResult keliFloodFill_4Con_8u_C1IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed, uint8_t newVal,
                                      KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer).equal(4);
+  return Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer).equal(4);
 }
 KelResult keliFloodFill_8Con_8u_C1IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed, uint8_t newVal,
                                      KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer).equal(8);
+  return Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer).equal(8);
 }
 KelResult keliFloodFill_4Con_8u_C3IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                      const uint8_t* pNewVal, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer).equal(4);
+  return Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer).equal(4);
 }
 KelResult keliFloodFill_8Con_8u_C3IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                      const uint8_t* pNewVal, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer).equal(8);
+  return Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer).equal(8);
 }
 KelResult keliFloodFill_4Con_16u_C1IR(uint16_t* pImage, int imageStep, KelSize roiSize, KelPoint seed, uint16_t newVal,
                                       KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer).equal(4);
+  return Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer).equal(4);
 }
 KelResult keliFloodFill_8Con_16u_C1IR(uint16_t* pImage, int imageStep, KelSize roiSize, KelPoint seed, uint16_t newVal,
                                       KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer).equal(8);
+  return Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer).equal(8);
 }
 KelResult keliFloodFill_4Con_16u_C3IR(uint16_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                       const uint16_t* pNewVal, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer).equal(4);
+  return Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer).equal(4);
 }
 KelResult keliFloodFill_8Con_16u_C3IR(uint16_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                       const uint16_t* pNewVal, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer).equal(8);
+  return Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer).equal(8);
 }
 KelResult keliFloodFill_4Con_32s_C1IR(int32_t* pImage, int imageStep, KelSize roiSize, KelPoint seed, int newVal,
                                       KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer).equal(4);
+  return Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer).equal(4);
 }
 KelResult keliFloodFill_8Con_32s_C1IR(int32_t* pImage, int imageStep, KelSize roiSize, KelPoint seed, int newVal,
                                       KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer).equal(8);
+  return Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer).equal(8);
 }
 KelResult keliFloodFill_4Con_32f_C1IR(float* pImage, int imageStep, KelSize roiSize, KelPoint seed, float newVal,
                                       KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer).equal(4);
+  return Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer).equal(4);
 }
 KelResult keliFloodFill_8Con_32f_C1IR(float* pImage, int imageStep, KelSize roiSize, KelPoint seed, float newVal,
                                       KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer).equal(8);
+  return Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer).equal(8);
 }
 KelResult keliFloodFill_4Con_32f_C3IR(float* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                       const float* pNewVal, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer).equal(4);
+  return Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer).equal(4);
 }
 KelResult keliFloodFill_8Con_32f_C3IR(float* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                       const float* pNewVal, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer).equal(8);
+  return Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer).equal(8);
 }
 KelResult keliFloodFill_Grad4Con_8u_C1IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed, uint8_t newVal,
                                          uint8_t minDelta, uint8_t maxDelta, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer)
-      .gradient(4, minDelta, maxDelta);
+  return Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer).gradient(4, minDelta, maxDelta);
 }
 KelResult keliFloodFill_Grad8Con_8u_C1IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed, uint8_t newVal,
                                          uint8_t minDelta, uint8_t maxDelta, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer)
-      .gradient(8, minDelta, maxDelta);
+  return Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer).gradient(8, minDelta, maxDelta);
 }
 KelResult keliFloodFill_Grad4Con_8u_C3IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                          const uint8_t* pNewVal, const uint8_t* pMinDelta, const uint8_t* pMaxDelta,
                                          KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer)
-      .gradient(4, pMinDelta, pMaxDelta);
+  return Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer).gradient(4, pMinDelta, pMaxDelta);
 }
 KelResult keliFloodFill_Grad8Con_8u_C3IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                          const uint8_t* pNewVal, const uint8_t* pMinDelta, const uint8_t* pMaxDelta,
                                          KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer)
-      .gradient(8, pMinDelta, pMaxDelta);
+  return Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer).gradient(8, pMinDelta, pMaxDelta);
 }
 KelResult keliFloodFill_Grad4Con_16u_C1IR(uint16_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                           uint16_t newVal, uint16_t minDelta, uint16_t maxDelta, KelFillRegion* pRegion,
                                           uint8_t* pBuffer) {
-  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer)
-      .gradient(4, minDelta, maxDelta);
+  return Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer).gradient(4, minDelta, maxDelta);
 }
 KelResult keliFloodFill_Grad8Con_16u_C1IR(uint16_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                           uint16_t newVal, uint16_t minDelta, uint16_t maxDelta, KelFillRegion* pRegion,
                                           uint8_t* pBuffer) {
-  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer)
-      .gradient(8, minDelta, maxDelta);
+  return Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer).gradient(8, minDelta, maxDelta);
 }
 KelResult keliFloodFill_Grad4Con_16u_C3IR(uint16_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                           const uint16_t* pNewVal, const uint16_t* pMinDelta, const uint16_t* pMaxDelta,
                                           KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer)
-      .gradient(4, pMinDelta, pMaxDelta);
+  return Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer).gradient(4, pMinDelta, pMaxDelta);
 }
 KelResult keliFloodFill_Grad8Con_16u_C3IR(uint16_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                           const uint16_t* pNewVal, const uint16_t* pMinDelta, const uint16_t* pMaxDelta,
                                           KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer)
-      .gradient(8, pMinDelta, pMaxDelta);
+  return Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer).gradient(8, pMinDelta, pMaxDelta);
 }
 KelResult keliFloodFill_Grad4Con_32f_C1IR(float* pImage, int imageStep, KelSize roiSize, KelPoint seed, float newVal,
                                           float minDelta, float maxDelta, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer)
-      .gradient(4, minDelta, maxDelta);
+  return Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer).gradient(4, minDelta, maxDelta);
 }
 KelResult keliFloodFill_Grad8Con_32f_C1IR(float* pImage, int imageStep, KelSize roiSize, KelPoint seed, float newVal,
                                           float minDelta, float maxDelta, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer)
-      .gradient(8, minDelta, maxDelta);
+  return Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer).gradient(8, minDelta, maxDelta);
 }
 KelResult keliFloodFill_Grad4Con_32f_C3IR(float* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                           const float* pNewVal, const float* pMinDelta, const float* pMaxDelta,
                                           KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer)
-      .gradient(4, pMinDelta, pMaxDelta);
+  return Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer).gradient(4, pMinDelta, pMaxDelta);
 }
 KelResult keliFloodFill_Grad8Con_32f_C3IR(float* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                           const float* pNewVal, const float* pMinDelta, const float* pMaxDelta,
                                           KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer)
-      .gradient(8, pMinDelta, pMaxDelta);
+  return Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer).gradient(8, pMinDelta, pMaxDelta);
 }
 KelResult keliFloodFill_Range4Con_8u_C1IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                           uint8_t newVal, uint8_t minDelta, uint8_t maxDelta, KelFillRegion* pRegion,
                                           uint8_t* pBuffer) {
-  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer)
-      .range(4, minDelta, maxDelta);
+  return Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer).range(4, minDelta, maxDelta);
 }
 KelResult keliFloodFill_Range8Con_8u_C1IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                           uint8_t newVal, uint8_t minDelta, uint8_t maxDelta, KelFillRegion* pRegion,
                                           uint8_t* pBuffer) {
-  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer)
-      .range(8, minDelta, maxDelta);
+  return Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer).range(8, minDelta, maxDelta);
 }
 KelResult keliFloodFill_Range4Con_8u_C3IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                           const uint8_t* pNewVal, const uint8_t* pMinDelta, const uint8_t* pMaxDelta,
                                           KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer)
-      .range(4, pMinDelta, pMaxDelta);
+  return Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer).range(4, pMinDelta, pMaxDelta);
 }
 KelResult keliFloodFill_Range8Con_8u_C3IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                           const uint8_t* pNewVal, const uint8_t* pMinDelta, const uint8_t* pMaxDelta,
                                           KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer)
-      .range(8, pMinDelta, pMaxDelta);
+  return Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer).range(8, pMinDelta, pMaxDelta);
 }
 KelResult keliFloodFill_Range4Con_16u_C1IR(uint16_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                            uint16_t newVal, uint16_t minDelta, uint16_t maxDelta,
                                            KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer)
-      .range(4, minDelta, maxDelta);
+  return Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer).range(4, minDelta, maxDelta);
 }
 KelResult keliFloodFill_Range8Con_16u_C1IR(uint16_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                            uint16_t newVal, uint16_t minDelta, uint16_t maxDelta,
                                            KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer)
-      .range(8, minDelta, maxDelta);
+  return Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer).range(8, minDelta, maxDelta);
 }
 KelResult keliFloodFill_Range4Con_16u_C3IR(uint16_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                            const uint16_t* pNewVal, const uint16_t* pMinDelta,
                                            const uint16_t* pMaxDelta, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer)
-      .range(4, pMinDelta, pMaxDelta);
+  return Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer).range(4, pMinDelta, pMaxDelta);
 }
 KelResult keliFloodFill_Range8Con_16u_C3IR(uint16_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                            const uint16_t* pNewVal, const uint16_t* pMinDelta,
                                            const uint16_t* pMaxDelta, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer)
-      .range(8, pMinDelta, pMaxDelta);
+  return Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer).range(8, pMinDelta, pMaxDelta);
 }
 KelResult keliFloodFill_Range4Con_32f_C1IR(float* pImage, int imageStep, KelSize roiSize, KelPoint seed, float newVal,
                                            float minDelta, float maxDelta, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer)
-      .range(4, minDelta, maxDelta);
+  return Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer).range(4, minDelta, maxDelta);
 }
 KelResult keliFloodFill_Range8Con_32f_C1IR(float* pImage, int imageStep, KelSize roiSize, KelPoint seed, float newVal,
                                            float minDelta, float maxDelta, KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer)
-      .range(8, minDelta, maxDelta);
+  return Fill(pImage, imageStep, roiSize, seed, newVal, pRegion, pBuffer).range(8, minDelta, maxDelta);
 }
 KelResult keliFloodFill_Range4Con_32f_C3IR(float* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                            const float* pNewVal, const float* pMinDelta, const float* pMaxDelta,
                                            KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer)
-      .range(4, pMinDelta, pMaxDelta);
+  return Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer).range(4, pMinDelta, pMaxDelta);
 }
 KelResult keliFloodFill_Range8Con_32f_C3IR(float* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                            const float* pNewVal, const float* pMinDelta, const float* pMaxDelta,
                                            KelFillRegion* pRegion, uint8_t* pBuffer) {
-  return kel::segmentation::Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer)
-      .range(8, pMinDelta, pMaxDelta);
+  return Fill(pImage, imageStep, roiSize, seed, pNewVal, pRegion, pBuffer).range(8, pMinDelta, pMaxDelta);
 }

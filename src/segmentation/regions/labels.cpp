@@ -52,38 +52,39 @@ KelResult labelInPlace(Rows<T> markers, KelSize size, int minLabel, int maxLabel
 }  // namespace
 }  // namespace kel::segmentation
 
+using namespace kel;
+using namespace kel::segmentation;
+
 KelResult keliLabelMarkersGetBufferSize_8u_C1R(KelSize roiSize, int* pBufferSize) {
-  return kel::segmentation::answerFillSize(roiSize, pBufferSize);
+  return answerFillSize(roiSize, pBufferSize);
 }
 KelResult keliLabelMarkersGetBufferSize_16u_C1R(KelSize roiSize, int* pBufferSize) {
-  return kel::segmentation::answerFillSize(roiSize, pBufferSize);
+  return answerFillSize(roiSize, pBufferSize);
 }
 KelResult keliLabelMarkersGetBufferSize_8u32s_C1R(KelSize roiSize, int* pBufferSize) {
-  return kel::segmentation::answerFillSize(roiSize, pBufferSize);
+  return answerFillSize(roiSize, pBufferSize);
 }
 
 KelResult keliLabelMarkers_8u_C1IR(uint8_t* pMarker, int markerStep, KelSize roiSize, int minLabel, int maxLabel,
                                    KelNormKind norm, int* pNumber, uint8_t* pBuffer) {
-  return kel::segmentation::labelInPlace(kel::Rows(pMarker, markerStep), roiSize, minLabel, maxLabel, norm, pNumber,
-                                         pBuffer);
+  return labelInPlace(Rows(pMarker, markerStep), roiSize, minLabel, maxLabel, norm, pNumber, pBuffer);
 }
 KelResult keliLabelMarkers_16u_C1IR(uint16_t* pMarker, int markerStep, KelSize roiSize, int minLabel, int maxLabel,
                                     KelNormKind norm, int* pNumber, uint8_t* pBuffer) {
-  return kel::segmentation::labelInPlace(kel::Rows(pMarker, markerStep), roiSize, minLabel, maxLabel, norm, pNumber,
-                                         pBuffer);
+  return labelInPlace(Rows(pMarker, markerStep), roiSize, minLabel, maxLabel, norm, pNumber, pBuffer);
 }
 KelResult keliLabelMarkers_8u32s_C1R(const uint8_t* pSrc, int srcStep, int32_t* pDst, int dstStep, KelSize roiSize,
                                      int minLabel, int maxLabel, KelNormKind norm, int* pNumber, uint8_t* pBuffer) {
-  const kel::Rows<const uint8_t> source(pSrc, srcStep);
-  const kel::Rows<int> labels(pDst, dstStep);
+  const Rows<const uint8_t> source(pSrc, srcStep);
+  const Rows<int> labels(pDst, dstStep);
   if (!pNumber || !pBuffer) return kelErrNullPtr;
-  if (const KelResult failed = kel::checkImages(roiSize.width, roiSize.height, source, labels)) return failed;
-  if (const KelResult failed = kel::segmentation::checkLabels<int>(minLabel, maxLabel, norm)) return failed;
+  if (const KelResult failed = checkImages(roiSize.width, roiSize.height, source, labels)) return failed;
+  if (const KelResult failed = checkLabels<int>(minLabel, maxLabel, norm)) return failed;
   for (int y = 0; y < roiSize.height; ++y) {
     const auto* markers = source[y];
     auto* row = labels[y];
-    for (int x = 0; x < roiSize.width; ++x) row[x] = markers[x] ? kel::segmentation::kUnlabelled<int> : 0;
+    for (int x = 0; x < roiSize.width; ++x) row[x] = markers[x] ? kUnlabelled<int> : 0;
   }
-  kel::segmentation::labelRegions(labels, roiSize, minLabel, maxLabel, norm, pNumber, pBuffer);
+  labelRegions(labels, roiSize, minLabel, maxLabel, norm, pNumber, pBuffer);
   return kelOk;
 }

@@ -45,30 +45,29 @@ KelResult markSpeckles(Rows<T> image, KelSize size, T speckle, int largest, T to
 }  // namespace
 }  // namespace kel::segmentation
 
+using namespace kel;
+using namespace kel::segmentation;
+
 KelResult keliMarkSpecklesGetBufferSize(KelSize roiSize, KelDataKind dataType, int numChannels, int* pBufferSize) {
   if (!pBufferSize) return kelErrNullPtr;
-  if (kel::isEmpty(roiSize)) return kelErrSize;
-  if (!kel::isPixelType(dataType)) return kelErrDataType;
+  if (isEmpty(roiSize)) return kelErrSize;
+  if (!isPixelType(dataType)) return kelErrDataType;
   if (numChannels != 1) return kelErrChannels;
-  return kel::segmentation::answerSize(roiSize, kel::segmentation::speckleBytes, pBufferSize);
+  return answerSize(roiSize, speckleBytes, pBufferSize);
 }
 KelResult keliMarkSpeckles_8u_C1IR(uint8_t* pSrcDst, int srcDstStep, KelSize roiSize, uint8_t speckleVal,
                                    int maxSpeckleSize, uint8_t maxPixDiff, KelNormKind norm, uint8_t* pBuffer) {
-  return kel::segmentation::markSpeckles(kel::Rows(pSrcDst, srcDstStep), roiSize, speckleVal, maxSpeckleSize,
-                                         maxPixDiff, norm, pBuffer);
+  return markSpeckles(Rows(pSrcDst, srcDstStep), roiSize, speckleVal, maxSpeckleSize, maxPixDiff, norm, pBuffer);
 }
 KelResult keliMarkSpeckles_16u_C1IR(uint16_t* pSrcDst, int srcDstStep, KelSize roiSize, uint16_t speckleVal,
                                     int maxSpeckleSize, uint16_t maxPixDiff, KelNormKind norm, uint8_t* pBuffer) {
-  return kel::segmentation::markSpeckles(kel::Rows(pSrcDst, srcDstStep), roiSize, speckleVal, maxSpeckleSize,
-                                         maxPixDiff, norm, pBuffer);
+  return markSpeckles(Rows(pSrcDst, srcDstStep), roiSize, speckleVal, maxSpeckleSize, maxPixDiff, norm, pBuffer);
 }
 KelResult keliMarkSpeckles_16s_C1IR(int16_t* pSrcDst, int srcDstStep, KelSize roiSize, int16_t speckleVal,
                                     int maxSpeckleSize, int16_t maxPixDiff, KelNormKind norm, uint8_t* pBuffer) {
-  return kel::segmentation::markSpeckles(kel::Rows(pSrcDst, srcDstStep), roiSize, speckleVal, maxSpeckleSize,
-                                         maxPixDiff, norm, pBuffer);
+  return markSpeckles(Rows(pSrcDst, srcDstStep), roiSize, speckleVal, maxSpeckleSize, maxPixDiff, norm, pBuffer);
 }
 KelResult keliMarkSpeckles_32f_C1IR(float* pSrcDst, int srcDstStep, KelSize roiSize, float speckleVal,
                                     int maxSpeckleSize, float maxPixDiff, KelNormKind norm, uint8_t* pBuffer) {
-  return kel::segmentation::markSpeckles(kel::Rows(pSrcDst, srcDstStep), roiSize, speckleVal, maxSpeckleSize,
-                                         maxPixDiff, norm, pBuffer);
+  return markSpeckles(Rows(pSrcDst, srcDstStep), roiSize, speckleVal, maxSpeckleSize, maxPixDiff, norm, pBuffer);
 }

@@ -43,10 +43,13 @@ template <class T> KelResult boundSegments(Rows<T> labels, KelSize size, T borde
 }  // namespace
 }  // namespace kel::segmentation
 
+using namespace kel;
+using namespace kel::segmentation;
+
 KelResult keliBoundSegments_8u_C1IR(uint8_t* pMarker, int markerStep, KelSize roiSize, uint8_t val, KelNormKind norm) {
-  return kel::segmentation::boundSegments(kel::Rows(pMarker, markerStep), roiSize, val, norm);
+  return boundSegments(Rows(pMarker, markerStep), roiSize, val, norm);
 }
 KelResult keliBoundSegments_16u_C1IR(uint16_t* pMarker, int markerStep, KelSize roiSize, uint16_t val,
                                      KelNormKind norm) {
-  return kel::segmentation::boundSegments(kel::Rows(pMarker, markerStep), roiSize, val, norm);
+  return boundSegments(Rows(pMarker, markerStep), roiSize, val, norm);
 }

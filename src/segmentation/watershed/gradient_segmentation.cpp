@@ -124,17 +124,19 @@ KelResult segmentGradient(Rows<const uint8_t> source, Rows<uint8_t> markers, Kel
 }  // namespace
 }  // namespace kel::segmentation
 
+using namespace kel::segmentation;
+
 KelResult keliSegmentGradientGetBufferSize_8u_C1R(KelSize roiSize, int* pBufferSize) {
-  return kel::segmentation::answerSize(roiSize, kel::segmentation::gradientBytes, pBufferSize);
+  return answerSize(roiSize, gradientBytes, pBufferSize);
 }
 KelResult keliSegmentGradientGetBufferSize_8u_C3R(KelSize roiSize, int* pBufferSize) {
-  return kel::segmentation::answerSize(roiSize, kel::segmentation::gradientBytes, pBufferSize);
+  return answerSize(roiSize, gradientBytes, pBufferSize);
 }
 KelResult keliSegmentGradient_8u_C1IR(const uint8_t* pSrc, int srcStep, uint8_t* pMarker, int markerStep,
                                       KelSize roiSize, KelNormKind norm, KelSegmentFlags flags, uint8_t* pBuffer) {
-  return kel::segmentation::segmentGradient<1>({pSrc, srcStep}, {pMarker, markerStep}, roiSize, norm, flags, pBuffer);
+  return segmentGradient<1>({pSrc, srcStep}, {pMarker, markerStep}, roiSize, norm, flags, pBuffer);
 }
 KelResult keliSegmentGradient_8u_C3IR(const uint8_t* pSrc, int srcStep, uint8_t* pMarker, int markerStep,
                                       KelSize roiSize, KelNormKind norm, KelSegmentFlags flags, uint8_t* pBuffer) {
-  return kel::segmentation::segmentGradient<3>({pSrc, srcStep}, {pMarker, markerStep}, roiSize, norm, flags, pBuffer);
+  return segmentGradient<3>({pSrc, srcStep}, {pMarker, markerStep}, roiSize, norm, flags, pBuffer);
 }

@@ -41,28 +41,28 @@ KelResult segmentWatershed(Rows<const T> source, Rows<Label> markers, KelSize si
 }  // namespace
 }  // namespace kel::segmentation
 
+using namespace kel;
+using namespace kel::segmentation;
+
 KelResult keliSegmentWatershedGetBufferSize_32f16u_C1R(KelSize roiSize, int* pBufferSize) {
-  return kel::segmentation::answerSize(roiSize, kel::segmentation::floatFloodBytes, pBufferSize);
+  return answerSize(roiSize, floatFloodBytes, pBufferSize);
 }
 KelResult keliSegmentWatershedGetBufferSize_8u16u_C1R(KelSize roiSize, int* pBufferSize) {
-  return kel::segmentation::answerSize(roiSize, kel::segmentation::byteFloodBytes<uint16_t>, pBufferSize);
+  return answerSize(roiSize, byteFloodBytes<uint16_t>, pBufferSize);
 }
 KelResult keliSegmentWatershedGetBufferSize_8u_C1R(KelSize roiSize, int* pBufferSize) {
-  return kel::segmentation::answerSize(roiSize, kel::segmentation::byteFloodBytes<uint8_t>, pBufferSize);
+  return answerSize(roiSize, byteFloodBytes<uint8_t>, pBufferSize);
 }
 
 KelResult keliSegmentWatershed_32f16u_C1IR(const float* pSrc, int srcStep, uint16_t* pMarker, int markerStep,
                                            KelSize roiSize, KelNormKind norm, KelSegmentFlags flags, uint8_t* pBuffer) {
-  return kel::segmentation::segmentWatershed(kel::Rows(pSrc, srcStep), kel::Rows(pMarker, markerStep), roiSize, norm,
-                                             flags, pBuffer);
+  return segmentWatershed(Rows(pSrc, srcStep), Rows(pMarker, markerStep), roiSize, norm, flags, pBuffer);
 }
 KelResult keliSegmentWatershed_8u16u_C1IR(const uint8_t* pSrc, int srcStep, uint16_t* pMarker, int markerStep,
                                           KelSize roiSize, KelNormKind norm, KelSegmentFlags flags, uint8_t* pBuffer) {
-  return kel::segmentation::segmentWatershed(kel::Rows(pSrc, srcStep), kel::Rows(pMarker, markerStep), roiSize, norm,
-                                             flags, pBuffer);
+  return segmentWatershed(Rows(pSrc, srcStep), Rows(pMarker, markerStep), roiSize, norm, flags, pBuffer);
 }
 KelResult keliSegmentWatershed_8u_C1IR(const uint8_t* pSrc, int srcStep, uint8_t* pMarker, int markerStep,
                                        KelSize roiSize, KelNormKind norm, KelSegmentFlags flags, uint8_t* pBuffer) {
-  return kel::segmentation::segmentWatershed(kel::Rows(pSrc, srcStep), kel::Rows(pMarker, markerStep), roiSize, norm,
-                                             flags, pBuffer);
+  return segmentWatershed(Rows(pSrc, srcStep), Rows(pMarker, markerStep), roiSize, norm, flags, pBuffer);
 }
