@@ -31,43 +31,42 @@ Extent fillInterval(Rows<T> image, KelSize size, KelPoint seed, const Interval<T
   int64_t count = 0, aside = 0;  // the first ones are set aside
   Extent filled, withoutThose;
 
-  const auto fillRun = [&](int64_t y, int64_t x) {
+  // Fills the run around a pixel that was reached from [fromLeft, fromRight] in the row below or above, and lets it
+  // wait. Returns its last column.
+  const auto fillRun = [&](int64_t y, int64_t x, bool fromBelow, int64_t fromLeft, int64_t fromRight) {
     const auto* row = image[y];
     int64_t left = x;
     while (left > 0 && interval.contains(row + (left - 1) * Channels)) --left;
-    const int64_t end = interval.template find<false>(row, x + 1, width);
-    const Run run{uint32_t(y), 0, 0, int32_t(left), int32_t(end - 1)};
+    const int64_t right = interval.template find<false>(row, x + 1, width) - 1;
+    const bool isFinishedThere = fromLeft <= left && right <= fromRight;
+    const Run& run = waiting[count++] = {uint32_t(y), fromBelow, isFinishedThere, int32_t(left), int32_t(right)};
+    if (count - aside == capacity) aside = count;
     paint<T, Channels>(image, run, newValue);
     filled.area += run.length();
-    return run;
-  };
-  const auto wait = [&](Run run) {
-    waiting[count++] = run;
-    if (count - aside == capacity) aside = count;
+    return right;
   };
 
-  Run first = fillRun(seed.y, seed.x);
-  first.fromBelow = 1;  // upwards first
-  filled.surround(first);
-  if (height > 1 && capacity != 1) wait(first);
+  fillRun(seed.y, seed.x, true, width, 0);  // upwards first
+  if (capacity == 1) {
+    filled.surround(waiting[0]);
+    return filled;
+  }
   while (count > 0) {
     if (count == aside) withoutThose = filled, aside = capacity = 0;
-    const Run run = waiting[--count];
+    // Read in parts: copied whole, a run that was only just written keeps the processor waiting.
+    const Run& run = waiting[--count];  // until the next one is found
+    const int64_t y = run.row, left = run.left, right = run.right;
+    const bool isFinishedThere = run.isFinishedThere;
     filled.surround(run);
     // First onwards, then back to where it came from: the order decides what is set aside.
     const int onwards = run.fromBelow ? -1 : 1;
     for (const int step : {onwards, -onwards}) {
-      const int64_t y = run.row + step;
-      if (y < 0 || y >= height || (step != onwards && run.isFinishedThere)) continue;
-      const int64_t end = std::min<int64_t>(int64_t(run.right) + 1 + reach, width);
-      int64_t x = std::max(run.left - reach, 0);
-      while ((x = interval.template find<true>(image[y], x, end)) < end) {
-        Run next = fillRun(y, x);
-        next.fromBelow = step < 0;
-        next.isFinishedThere = run.left <= next.left && run.right >= next.right;
-        wait(next);
-        x = int64_t(next.right) + 2;
-      }
+      const int64_t next = y + step;
+      if (next < 0 || next >= height || (step != onwards && isFinishedThere)) continue;
+      const int64_t end = std::min(right + 1 + reach, width);
+      int64_t x = std::max<int64_t>(left - reach, 0);
+      while ((x = interval.template find<true>(image[next], x, end)) < end)
+        x = fillRun(next, x, step < 0, left, right) + 2;
     }
   }
   return filled.area == withoutThose.area ? withoutThose : filled;

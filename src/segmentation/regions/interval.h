@@ -26,11 +26,11 @@ template <class T, int Channels> class Interval {
 
   // The first column in [x, end) whose pixel lies inside, or outside if that is asked for; or else `end`.
   template <bool Inside> int64_t find(const Anywhere<T>* row, int64_t x, int64_t end) const {
-    // As many pixels at a time as a vector has lanes. `pixels` has a bit for the first byte of each.
+    // As many pixels at a time as a vector has lanes, a bit for each byte. `first` has those of the first channel.
     constexpr int size = Channels * int(sizeof(T));
-    constexpr uint64_t pixels = [] {
+    constexpr uint64_t first = [] {
       uint64_t bits = 0;
-      for (int i = 0; i < 16 * Channels; i += size) bits |= uint64_t(1) << i;
+      for (int i = 0; i < 16 * Channels; ++i) bits |= uint64_t(i % size < int(sizeof(T))) << i;
       return bits;
     }();
     for (; x + laneCount<T> <= end; x += laneCount<T>) {
@@ -39,9 +39,9 @@ template <class T, int Channels> class Interval {
         const auto v = load<Lanes<T>>(row + x * Channels + i * laneCount<T>);
         elements |= uint64_t(signBits((v >= low_[i]) & (v <= high_[i]))) << 16 * i;
       }
-      uint64_t found = pixels;
-      for (int c = 0; c < Channels; ++c) found &= elements >> c * int(sizeof(T));
-      if (!Inside) found ^= pixels;
+      uint64_t found = elements;
+      for (int c = 1; c < Channels; ++c) found &= first & elements >> c * int(sizeof(T));
+      if (!Inside) found ^= first;
       if (found) return x + std::countr_zero(found) / size;
     }
     while (x < end && contains(row + x * Channels) != Inside) ++x;

@@ -16,7 +16,7 @@ struct Run {
   int64_t length() const { return int64_t(right) - left + 1; }
 };
 
-template <class T, int Channels> void paint(Rows<T> image, Run run, const T* value) {
+template <class T, int Channels> void paint(Rows<T> image, const Run& run, const T* value) {
   fillPixels<Channels* int(sizeof(T))>(value, image[run.row] + int64_t(run.left) * Channels, run.length());
 }
 
@@ -25,7 +25,7 @@ struct Extent {
   int64_t area = 0;
   int32_t left = INT32_MAX, top = INT32_MAX, right = -1, bottom = -1;
 
-  void surround(Run run) {
+  void surround(const Run& run) {
     left = std::min(left, run.left);
     top = std::min(top, int32_t(run.row));
     right = std::max(right, run.right);
