@@ -2,6 +2,8 @@
 // compare neighbours keep a map of what they have taken.
 #include "segmentation/regions/flood_fill.h"
 
+#include <cmath>
+
 #include "core/check.h"
 #include "core/numbers.h"
 #include "kelcv/segmentation.h"
@@ -14,6 +16,40 @@ namespace {
 int64_t growthBytes(KelSize size) {
   return (int64_t(size.width) + 2) * (int64_t(size.height) + 2) + 16 * int64_t(size.width) * size.height + 64;
 }
+
+// How much a pixel may differ from the neighbour that it is reached from.
+template <class T, int Channels> struct Tolerance {
+  int32_t down[Channels], up[Channels];
+
+  Tolerance(const T* minDelta, const T* maxDelta) {
+    for (int c = 0; c < Channels; ++c) down[c] = minDelta[c], up[c] = maxDelta[c];
+  }
+  bool operator()(const Anywhere<T>* pixel, const Anywhere<T>* from) const {
+    bool joins = true;
+    for (int c = 0; c < Channels; ++c) {
+      const int32_t difference = int32_t(pixel[c]) - int32_t(from[c]);
+      joins &= (difference >= -down[c]) & (difference <= up[c]);
+    }
+    return joins;
+  }
+};
+
+// The distance from the middle of what is allowed, rounded as callers count on it. NaN never joins.
+template <int Channels> struct Tolerance<float, Channels> {
+  float middle[Channels], most[Channels];
+
+  Tolerance(const float* minDelta, const float* maxDelta) {
+    for (int c = 0; c < Channels; ++c) {
+      middle[c] = (minDelta[c] - maxDelta[c]) * 0.5f;
+      most[c] = (minDelta[c] + maxDelta[c]) * 0.5f;
+    }
+  }
+  bool operator()(const Anywhere<float>* pixel, const Anywhere<float>* from) const {
+    bool joins = true;
+    for (int c = 0; c < Channels; ++c) joins &= std::abs((pixel[c] - from[c]) + middle[c]) <= most[c];
+    return joins;
+  }
+};
 
 template <class T, int Channels> class Fill {
  public:

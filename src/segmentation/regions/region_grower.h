@@ -2,46 +2,10 @@
 // the image as it was.
 #pragma once
 
-#include <cmath>
-
 #include "segmentation/regions/interval.h"
 #include "segmentation/regions/runs.h"
 
 namespace kel::segmentation {
-
-// How much a pixel may differ from the neighbour that it is reached from.
-template <class T, int Channels> struct Tolerance {
-  int32_t down[Channels], up[Channels];
-
-  Tolerance(const T* minDelta, const T* maxDelta) {
-    for (int c = 0; c < Channels; ++c) down[c] = minDelta[c], up[c] = maxDelta[c];
-  }
-  bool operator()(const Anywhere<T>* pixel, const Anywhere<T>* from) const {
-    bool joins = true;
-    for (int c = 0; c < Channels; ++c) {
-      const int32_t difference = int32_t(pixel[c]) - int32_t(from[c]);
-      joins &= (difference >= -down[c]) & (difference <= up[c]);
-    }
-    return joins;
-  }
-};
-
-// The distance from the middle of what is allowed, rounded as callers count on it. NaN never joins.
-template <int Channels> struct Tolerance<float, Channels> {
-  float middle[Channels], most[Channels];
-
-  Tolerance(const float* minDelta, const float* maxDelta) {
-    for (int c = 0; c < Channels; ++c) {
-      middle[c] = (minDelta[c] - maxDelta[c]) * 0.5f;
-      most[c] = (minDelta[c] + maxDelta[c]) * 0.5f;
-    }
-  }
-  bool operator()(const Anywhere<float>* pixel, const Anywhere<float>* from) const {
-    bool joins = true;
-    for (int c = 0; c < Channels; ++c) joins &= std::abs((pixel[c] - from[c]) + middle[c]) <= most[c];
-    return joins;
-  }
-};
 
 // `joins(pixel, from)` decides whether a pixel is reached from its neighbour.
 template <class T, int Channels, class Joins> class RegionGrower {

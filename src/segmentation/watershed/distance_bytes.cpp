@@ -161,6 +161,7 @@ void floodByDistance(Rows<const uint8_t> source, Rows<Label> markers, KelSize si
   floodInSteps<Cost, 64>(size, norm, 0, [&](const auto& steps) {
     DistanceFlood flood(source, markers, size, steps, buffer);
     flood.run();
+    // With both flags, corners don't count, though over floats they do: callers know these borders.
     if (flags & (kelSegmentBorder4 | kelSegmentBorder8))
       drawBorders(markers, size, kBorder<Label>, !(flags & kelSegmentBorder4),
                   [&](int64_t x, int64_t y) { return flood.cost(x, y); });

@@ -99,6 +99,7 @@ void floodByLevel(Rows<const uint8_t> source, Rows<Label> markers, KelSize size,
   const Land<Label> land(source, markers, size, buffer);
   LevelQueues queues(land.next);
   const bool corners = norm == kelNormInf;
+  // With both flags, only markers are parted at their corners too: callers know these borders.
   queueShores(land, corners ? 8 : 4, flags & kelSegmentBorder8 ? 8 : flags & kelSegmentBorder4 ? 4 : 0, queues);
   if (flags & kelSegmentBorder4) {
     corners ? flood<8, 4>(land, queues) : flood<4, 4>(land, queues);

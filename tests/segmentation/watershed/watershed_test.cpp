@@ -18,9 +18,9 @@ int bufferSize(Export which, KelSize size) {
   constexpr decltype(&keliSegmentWatershedGetBufferSize_8u_C1R) queries[] = {
       keliSegmentWatershedGetBufferSize_8u_C1R, keliSegmentWatershedGetBufferSize_8u16u_C1R,
       keliSegmentWatershedGetBufferSize_32f16u_C1R};
-  int size_ = 0;
-  EXPECT_EQ(queries[which](size, &size_), kelOk);
-  return size_;
+  int answer = 0;
+  EXPECT_EQ(queries[which](size, &answer), kelOk);
+  return answer;
 }
 
 // The lowest level on which water from a label reaches each pixel, over no pixel of another marker.
