@@ -46,7 +46,7 @@ Extent fillInterval(Rows<T> image, KelSize size, KelPoint seed, const Interval<T
     return right;
   };
 
-  fillRun(seed.y, seed.x, true, width, 0);  // upwards first
+  fillRun(seed.y, seed.x, true, width, -1);  // from nowhere, and upwards first
   if (capacity == 1) {
     filled.surround(waiting[0]);
     return filled;
