@@ -48,7 +48,7 @@ template <class Src, int Channels, int Taps> int64_t roundedPixels(bool middle, 
 
 // The sum is exact, and only its quotient is rounded. Taps is 3 or 5 or, for any other number, 0.
 template <class Src, int Channels, int Taps, class Weights> struct ExactSums {
-  static constexpr int kWidth = std::is_same_v<Weights, SignedBytes> ? 16 : 8;
+  static constexpr int kWidth = 16;
   const Weights* pairs;
   int64_t taps;
   Floats reciprocal;
@@ -56,23 +56,27 @@ template <class Src, int Channels, int Taps, class Weights> struct ExactSums {
   int64_t usual(bool middle, int64_t pixels) const { return roundedPixels<Src, Channels, Taps>(middle, pixels); }
 
   template <bool Usual> void make(const Src* p, int16_t* out) const {
-    const PairSums<Weights> sum = exactSum<Channels>(p, pairs, Taps > 0 ? Taps : taps);
+    const SixteenSums<Weights> sums = exactSums<Channels>(p, pairs, Taps > 0 ? Taps : taps);
 
     // Sums of 16 bits are converted in the upper half of 32: 65536 times as large, which changes no other bit.
-    const Floats factor = kWidth == 16 ? reciprocal / 65536.0f : reciprocal;
+    constexpr bool areShorts = std::is_same_v<Weights, SignedBytes>;
+    const Floats factor = areShorts ? reciprocal / 65536.0f : reciprocal;
     const auto quotient = [&](Ints x) {
       const Floats q = toFloats(x) * factor;
       return Usual ? roundToInts(q) : truncateToInts(q);
     };
-    if constexpr (kWidth == 8) {
-      storeSaturated<Channels>({quotient(sum.a), quotient(sum.b)}, out);
-    } else {
-      const PairSums<Weights> inOrder = sorted<Channels>(sum);
+    if constexpr (areShorts) {
+      const PairSums<Weights> inOrder = sorted<Channels>(sums.part[0]);
       const auto quotients = [&](Shorts x) {
         return saturateToShorts(quotient((Ints)zipLow(Shorts{}, x)), quotient((Ints)zipHigh(Shorts{}, x)));
       };
       store(out, quotients(inOrder.a));
       store(out + 8, quotients(inOrder.b));
+    } else {
+      for (const auto& sum : sums.part) {
+        storeSaturated<Channels>({quotient(sum.a), quotient(sum.b)}, out);
+        out += 8;
+      }
     }
   }
 };
@@ -278,7 +282,11 @@ template <int Channels> void filterInexactly(const IntegerRowFilter<int16_t, Cha
   filterRows(f, InexactSums<Channels, 0, false>{weights, taps}, ends);
 }
 
-void filter(const IntegerRowFilter<int16_t, 3>& f) { filterInexactly(f); }
+void filter(const IntegerRowFilter<int16_t, 3>& f) {
+  // Taps that were divided by a power of two lose nothing, and floats hold all integers up to 2^24.
+  if (isPowerOfTwo(f.divisor) && sumOfMagnitudes(f.kernel, f.kernelSize) <= 512) return filterExactly<Shorts>(f);
+  filterInexactly(f);
+}
 
 void filter(const IntegerRowFilter<int16_t, 1>& f) {
   const int64_t taps = f.kernelSize, magnitude = sumOfMagnitudes(f.kernel, taps);

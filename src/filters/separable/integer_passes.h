@@ -34,7 +34,7 @@ template <int Width, class Out, class Make> void inVectors(Out* out, int64_t n, 
 template <int Taps, int Channels, class Weights, class Out>
 [[gnu::flatten]] void filterRowExactly(const RowParts<uint8_t, Channels>& parts, const Weights* pairs, float reciprocal,
                                        const uint8_t* row, Out* out) {
-  constexpr int width = sizeof(Weights) / sizeof(Weights{}[0]);
+  constexpr int width = 16, half = 8 / sizeof(Weights{}[0]);
   const int64_t taps = Taps ? Taps : parts.taps;
   parts.forEach(row, out, [&](RowPart part, const uint8_t* window, Out* to, int64_t pixels) {
     const int64_t n = pixels * Channels;
@@ -43,14 +43,18 @@ template <int Taps, int Channels, class Weights, class Out>
       std::memcpy(parts.scratch, window, size_t(n + (taps - 1) * Channels));
       window = parts.scratch;
     }
-    inVectors<width>(to, n, [=](int64_t i, Out* sums) {
-      const auto sum = sorted<Channels>(exactSum<Channels>(window + i, pairs, taps));
-      if constexpr (std::is_same_v<Out, float>) {
-        store(sums, toFloats(sum.a) * reciprocal);
-        store(sums + width / 2, toFloats(sum.b) * reciprocal);
-      } else {
-        store(sums, sum.a);
-        store(sums + width / 2, sum.b);
+    inVectors<width>(to, n, [=](int64_t i, Out* next) {
+      const SixteenSums<Weights> sums = exactSums<Channels>(window + i, pairs, taps);
+      for (const auto& vector : sums.part) {
+        const auto [a, b] = sorted<Channels>(vector);
+        if constexpr (std::is_same_v<Out, float>) {
+          store(next, toFloats(a) * reciprocal);
+          store(next + half, toFloats(b) * reciprocal);
+        } else {
+          store(next, a);
+          store(next + half, b);
+        }
+        next += 2 * half;
       }
     });
   });

@@ -107,11 +107,10 @@ template <class Src, int Channels> struct SeparableFilter {
   // If all sums are small, and dividing them is a shift, floats would be exact as well. `highest` is what a row can
   // become at most.
   bool runInIntegers(Scratch scratch, int64_t highest) const {
-    const uint32_t magnitude = divisor < 0 ? -uint32_t(divisor) : uint32_t(divisor);
     const int64_t columnSum = sumOfMagnitudes(columnKernel, kernelHeight);
-    if (!std::has_single_bit(magnitude) || highest * columnSum >= 1 << 24) return false;
+    if (!isPowerOfTwo(divisor) || highest * columnSum >= 1 << 24) return false;
     highest *= columnSum;
-    const int shift = std::min(2 * std::countr_zero(magnitude), 24);
+    const int shift = std::min(2 * std::countr_zero(uint32_t(divisor)), 24);
     const bool positive = !hasNegativeTap(rowKernel, kernelWidth) && !hasNegativeTap(columnKernel, kernelHeight);
     const bool fitsWords = positive && highest <= UINT16_MAX && highest >> shift <= INT16_MAX && shift < 16;
 
