@@ -9,6 +9,16 @@
 
 namespace kel::filters {
 
+// Calls fixed(std::integral_constant<int, N>) with 3 or 5 taps or, for any other number, 0.
+template <class F> void withTaps(int64_t taps, F fixed) {
+  if (taps == 3)
+    fixed(std::integral_constant<int, 3>());
+  else if (taps == 5)
+    fixed(std::integral_constant<int, 5>());
+  else
+    fixed(std::integral_constant<int, 0>());
+}
+
 // --- Arithmetic: how values are read, weighted and written, a vector at a time ---
 
 struct FloatSums {

@@ -103,14 +103,7 @@ template <class Arithmetic> class Columns {
       : sources_(sources), kernel_(kernel), taps_(taps), arithmetic_(divisor), out_(out) {}
 
   void filter(int64_t height, int64_t width) const {
-    switch (taps_) {
-      case 3:
-        return filter<3>(height, width);
-      case 5:
-        return filter<5>(height, width);
-      default:
-        return filter<0>(height, width);
-    }
+    withTaps(taps_, [&](auto taps) { filter<taps>(height, width); });
   }
 
  private:

@@ -8,6 +8,7 @@
 #include <cstring>
 #include <type_traits>
 
+#include "core/floats.h"
 #include "core/numbers.h"
 #include "core/scratch.h"
 #include "filters/exact_sums.h"
@@ -123,9 +124,6 @@ struct GroupedSums {
   }
 };
 
-inline Floats readFloats(const float* p) { return load<Floats>(p); }
-inline Floats readFloats(const int16_t* p) { return toFloats(lowInts(load8Bytes<Shorts>(p))); }
-
 // Sums of floats, whose taps were divided beforehand. With one channel, kernels of 3 or 5 taps have an order of their
 // own, and symmetric ones add pixels of the same weight first.
 template <int Channels, int Taps, bool Symmetric> struct InexactSums {
@@ -142,7 +140,7 @@ template <int Channels, int Taps, bool Symmetric> struct InexactSums {
   template <bool Usual, int N, class Value> void make(const Value* p, int16_t* out) const {
     const auto x = [&](int64_t k) {
       Group<Floats, N> values;
-      for (int i = 0; i < N; ++i) values.part[i] = readFloats(p + k * Channels + i * kWidth);
+      for (int i = 0; i < N; ++i) values.part[i] = fourFloats(anywhere(p + k * Channels + i * kWidth));
       return values;
     };
     const Group<Floats, N> sum = add<Usual>(x, [&](int64_t k) { return x(k) * weights[k]; });
@@ -233,15 +231,9 @@ template <class Weights, class Src, int Channels> void filterExactly(const Integ
   const auto* const pairs = takePairs<Weights>(scratch, f.kernel, f.kernelSize);
   auto* const ends = takeEnds<Channels, Src>(scratch, f.kernelSize);
   const Floats reciprocal = spread(1 / float(f.divisor));
-  const auto filter = [&](auto taps) {
+  withTaps(f.kernelSize, [&](auto taps) {
     filterRows(f, ExactSums<Src, Channels, taps, Weights>{pairs, f.kernelSize, reciprocal}, ends);
-  };
-  if (f.kernelSize == 3)
-    filter(std::integral_constant<int, 3>());
-  else if (f.kernelSize == 5)
-    filter(std::integral_constant<int, 5>());
-  else
-    filter(std::integral_constant<int, 0>());
+  });
 }
 
 template <int Channels> void filter(const IntegerRowFilter<uint8_t, Channels>& f) {
