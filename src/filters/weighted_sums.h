@@ -1,4 +1,4 @@
-// Sums of weighted pixels in single precision, as filters along rows and columns have them in common.
+// What filters along rows and columns have in common: sums of weighted pixels, in single precision.
 #pragma once
 
 #include <algorithm>

@@ -23,7 +23,7 @@ namespace {
 
 // --- Arithmetic: how values are read, weighted and written, a vector at a time ---
 
-// Here it is the taps that are multiplied.
+// Signed 16-bit values. Their taps are multiplied by the reciprocal of the divisor, not the sum.
 template <class Out> struct ShortSums {
   using Source = int16_t;
   using Target = Out;
