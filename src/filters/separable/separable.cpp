@@ -63,11 +63,14 @@ template <class Src, int Channels> struct SeparableFilter {
   [[gnu::noinline]] void run(uint8_t* buffer) const {
     Scratch scratch(buffer);
     bool exactRows = false;
+    // Floats hold all integers up to 2^24.
     if constexpr (std::is_same_v<Src, uint8_t>) {
       const int64_t rowSum = sumOfMagnitudes(rowKernel, kernelWidth);
       if (rowSum <= INT8_MAX && runInIntegers(scratch, 255 * rowSum)) return;
-      // Floats hold all integers up to 2^24. The sum of 3 or 5 products is rounded once in any case.
+      // The sum of 3 or 5 products is rounded once in any case.
       exactRows = 255 * rowSum <= 1 << 24 || kernelWidth == 3 || kernelWidth == 5;
+    } else if constexpr (std::is_same_v<Src, int16_t>) {
+      exactRows = sumOfMagnitudes(rowKernel, kernelWidth) <= 512;
     }
     runInFloats(scratch, exactRows);
   }
@@ -90,7 +93,7 @@ template <class Src, int Channels> struct SeparableFilter {
     const auto combine = [&](auto* out) {
       withTaps(kernelHeight, [&](auto taps) { combineRows<taps>(ring, column, reciprocal, out); });
     };
-    if constexpr (std::is_same_v<Src, uint8_t>) {
+    if constexpr (std::is_same_v<Tap, int16_t>) {
       if (exactRows) {
         const Shorts* const pairs = takePairs<Shorts>(scratch, rowKernel, kernelWidth);
         const auto filter = [&](const Src* from, float* out) {
