@@ -44,7 +44,7 @@ template <class T, int Channels, bool Masked, class Use, class... Row>
   constexpr int lanes = laneCount<T>;
   int64_t x = begin;
   const auto useAt = [&](int64_t at) { use(Masked ? ignoredLanes<T>(mask, at) : Bytes{}, gather(rows, at)...); };
-  // In pairs: the compiler then shares the cost of the loop, and `use` can take turns between two totals.
+  // In pairs, so that `use` can take turns between two totals without moving them.
   for (; x + 2 * lanes <= end; x += 2 * lanes) useAt(x), useAt(x + lanes);
   if (x + lanes <= end) useAt(x), x += lanes;
   if (x == end) return;
