@@ -45,9 +45,13 @@ template <class T, int Channels, class Joins> class RegionGrower {
   // Takes the pixel and what is reached from it to the left and to the right; returns the column behind that.
   int64_t take(int64_t y, int64_t x) {
     uint8_t* const taken = taken_ + y * width_;
+    const auto* const row = image_[y];
+    const auto joins = [&](int64_t to, int64_t from) {
+      return !taken[to] && joins_(row + to * Channels, row + from * Channels);
+    };
     int64_t left = x, end = x + 1;
-    while (left > 0 && !taken[left - 1] && joins_(pixel(y, left - 1), pixel(y, left))) --left;
-    while (end < width_ && !taken[end] && joins_(pixel(y, end), pixel(y, end - 1))) ++end;
+    while (left > 0 && joins(left - 1, left)) --left;
+    while (end < width_ && joins(end, end - 1)) ++end;
     std::memset(taken + left, 1, size_t(end - left));
     runs_[count_++] = {uint32_t(y), 0, 0, int32_t(left), int32_t(end - 1)};
     return end;
