@@ -23,7 +23,7 @@ static const KelFGMMModel parameters = {.historyFrames = 200,
                                         .shadowBrightnessMin = 0.5f};
 static constexpr int width = 1920, height = 1080;
 
-// Fifty squares of a hundred pixels, a twentieth of the picture...
+// Rectangles that cover a twentieth of the picture move through it.
 static std::vector<std::unique_ptr<Frame<uint8_t>>> film() {
   std::vector<std::unique_ptr<Frame<uint8_t>>> frames;
   std::mt19937 random(1);

@@ -27,12 +27,12 @@ template <class T, int Channels> struct IntegerRows {
   std::vector<int16_t*> out;
   uint8_t buffer[60 * 31 + 144];
 
-  // With large taps, sums of 16-bit pixels do not fit into 32 bits.
+  // With large taps, sums of 16-bit pixels are those of floats.
   template <class Filter> IntegerRows(const std::string& type, Filter filter, int16_t tap = 2) {
     for (int y = 0; y < target.height; ++y) out.push_back(target.row(y));
     for (const int n : {1, 2, 3, 5, 7, 15, 31}) {
       const auto taps = std::vector<int16_t>(size_t(n), tap);
-      const int divisor = 2 * n;
+      const int divisor = 16;  // of colours, small sums are exact then
       const auto run = [=, this](int y, int height) {
         const auto value = [&] {
           if constexpr (Channels == 1)
@@ -65,3 +65,4 @@ static IntegerRows<uint8_t, 3> bytePixels("8u16s C3", keliFilterRowBorderPipelin
 static IntegerRows<int16_t, 1> shorts("16s C1", keliFilterRowBorderPipeline_16s_C1R);
 static IntegerRows<int16_t, 1> largeTaps("16s C1, large taps,", keliFilterRowBorderPipeline_16s_C1R, 32767);
 static IntegerRows<int16_t, 3> shortPixels("16s C3", keliFilterRowBorderPipeline_16s_C3R);
+static IntegerRows<int16_t, 3> largeTapPixels("16s C3, large taps,", keliFilterRowBorderPipeline_16s_C3R, 32767);

@@ -43,7 +43,7 @@ template <class T, class Tap> struct Separable {
 
   template <class Filter> Separable(const std::string& name, Filter filter) {
     // Binomial kernels are exact in integers, the others are not.
-    if (std::is_same_v<T, uint8_t>) {
+    if (std::is_same_v<Tap, int16_t>) {
       add(name + " binomial", {1, 2, 1}, 4, filter);
       add(name + " binomial", {1, 4, 6, 4, 1}, 16, filter);
     }

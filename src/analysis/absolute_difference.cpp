@@ -1,8 +1,8 @@
 // |a - b|, element by element.
 //
 // Plain loops keep their meaning when a destination of floats overlaps a source: every difference is formed from
-// what is there at its turn. Without overlap the compiler works on whole vectors, and takes half the time with four of
-// them in each turn.
+// what is there at its turn. Without overlap the compiler works on whole vectors, and takes three quarters of the time
+// with four of them in each turn.
 #include "core/check.h"
 #include "core/numbers.h"
 #include "core/simd.h"
@@ -39,7 +39,7 @@ template <class T> KelResult differenceToConstant(Rows<const T> a, T value, Rows
     auto* o = out[y];
     int64_t x = 0;
     if constexpr (std::is_integral_v<T>) {
-      // Four loads before four stores take half the time of one after the other.
+      // Four loads before four stores take three quarters of the time of one after the other.
       constexpr int lanes = laneCount<T>;
       const Lanes<T> v = spread(value);
       for (; x + 4 * lanes <= size.width; x += 4 * lanes) {

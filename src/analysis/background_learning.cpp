@@ -170,17 +170,15 @@ struct Group {
   // floats. These take the processor many times as long, so they are counted in units of the smallest float, which
   // rounds them at the same place. They are too small to change the total.
   void finishFadedWeights(Floats weight) {
-    store(weights(0), weight / weight);
+    store(weights(0), spread(1.0f));
     const Doubles keep = spread(double(rates.keep)), total[2] = {lowDoubles(weight), highDoubles(weight)};
-    const auto round = [](Doubles v) { return _mm_cvtpd_epi32((__m128d)v); };
     for (int rank = 1; rank < state.gaussInUse; ++rank) {
       Ints units = load<Ints>(weights(rank));
       remaining -= 1;
       if (signBits(remaining > 0)) {
-        units = (Ints)_mm_unpacklo_epi64(round(lowDoubles(units) * keep), round(highDoubles(units) * keep));
+        units = roundToInts(lowDoubles(units) * keep, highDoubles(units) * keep);
       }
-      store(weights(rank),
-            _mm_unpacklo_epi64(round(lowDoubles(units) / total[0]), round(highDoubles(units) / total[1])));
+      store(weights(rank), roundToInts(lowDoubles(units) / total[0], highDoubles(units) / total[1]));
     }
   }
 };
@@ -266,7 +264,6 @@ void updateGroup(const State& state, const Rates& rates, int64_t index, const ui
   heaviest.pull(state, usual, rates.learn / orOne(weight));
   // Where no other component has any weight, none gets any, unless weights grow with age.
   Ints others = {};
-#pragma GCC unroll 2  // takes a quarter off the whole frame
   for (int rank = 1; rank < state.gaussInUse; ++rank) others |= load<Ints>(group.weights(rank));
   constexpr int fractionBits = 0x7FFFFF;  // all that subnormal floats have
   if (!signBits(others != 0) && rates.decay <= 0) {

@@ -154,7 +154,7 @@ KelResult apply(const KelHaarClassifier& state, Rows<const W> norms, Rows<uint8_
 
 // Forms the offsets of all corners for an image. Says no if one of them does not fit.
 template <class W> bool placeCorners(const KelHaarClassifier& state, int64_t pitch) {
-  auto* offsets = static_cast<HaarOffsets*>(state.offsets);
+  HaarOffsets* offsets = state.offsets;
   for (auto* classifier = state.begin<W>(); classifier != state.end<W>(); ++classifier) {
     for (int i = 0; i < classifier->count; ++i, ++offsets) {
       for (int k = 0; k < 4; ++k) {
@@ -195,7 +195,7 @@ KelResult applyStraight(Rows<const Element> src, Rows<const W> norms, Rows<uint8
   if (const KelResult failed = check(src, src, norms, masks, size, positive, scaleFactor, state)) return failed;
   if (!state->offsets) return kelErrNullPtr;
   if (placeCorners<W>(*state, src.step() / int64_t(sizeof(Element)))) {
-    const auto* offsets = static_cast<const HaarOffsets*>(state->offsets);
+    const HaarOffsets* const offsets = state->offsets;
     return apply<Element>(*state, norms, masks, size, positive, threshold, scaleFactor, [=](int x, int y) {
       return PlacedCorners<Element>{src.from(y, x).first(), offsets};
     });

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/buffer_size.h"
+#include "core/scratch.h"
 
 namespace kel::analysis {
 namespace {
@@ -39,12 +40,6 @@ template <class W> void setCorners(KelHaarRect<W>& rect, const Corners& corners)
   for (int i = 0; i < 4; ++i) rect.corner[i] = corners.at[i];
 }
 
-// Where the work area may begin.
-int64_t recordEnd(int64_t classifiers, int64_t rects) {
-  return int64_t(sizeof(KelHaarClassifier)) + classifiers * int64_t(sizeof(KelHaarWeakClassifier<float>)) +
-         rects * int64_t(sizeof(KelHaarRect<float>));
-}
-
 // The sum of all counts, or 0 if one of them is below 1.
 int64_t countRects(const int32_t* counts, int length) {
   int64_t sum = 0;
@@ -64,8 +59,7 @@ KelResult init(KelHaarClassifier* state, const KelRect* rects, const W* weights,
   const int64_t rectCount = countRects(counts, length);
   if (rectCount == 0) return kelErrSize;
 
-  char* const start = reinterpret_cast<char*>(state);
-  auto* classifier = reinterpret_cast<KelHaarWeakClassifier<W>*>(start + sizeof(KelHaarClassifier));
+  auto* classifier = reinterpret_cast<KelHaarWeakClassifier<W>*>(state + 1);
   auto* rect = reinterpret_cast<KelHaarRect<W>*>(classifier + length);
   *state = {length, int32_t(rectCount), classifier, Tilted, 0, 0, 0, nullptr, {}};
 
@@ -91,8 +85,7 @@ KelResult init(KelHaarClassifier* state, const KelRect* rects, const W* weights,
     if (group == 0) state->pairs = stored;
     if (group == 1) state->pairsAndTriples = stored;
   }
-  char* const end = start + recordEnd(length, rectCount);
-  state->offsets = end + (-reinterpret_cast<uintptr_t>(end) & 63);
+  state->offsets = Scratch(rect).take<HaarOffsets>(rectCount, 64);
   return kelOk;
 }
 
@@ -152,8 +145,10 @@ KelResult keliHaarClassifierGetSize(KelDataKind dataType, KelSize roiSize, const
   if (rects == 0) return kelErrSize;
   if (dataType != kelType32s && dataType != kelType32f) return kelErrDataType;
   // Two rows of scores, which nothing uses. Callers allocate by this number, so it is fixed.
-  const int64_t twoRows = dataType == kelType32f ? ((8 * int64_t(roiSize.width) + 30) & ~int64_t(31)) + 16 : 0;
-  return reportSize(recordEnd(length, rects) + twoRows + rects * int64_t(sizeof(HaarOffsets)) + 64, pSize);
+  const int64_t twoRows = dataType == kelType32f ? roundUp(8 * int64_t(roiSize.width), 32) + 16 : 0;
+  constexpr int64_t each = sizeof(KelHaarWeakClassifier<float>),
+                    eachRect = sizeof(KelHaarRect<float>) + sizeof(HaarOffsets);
+  return reportSize(int64_t(sizeof(KelHaarClassifier)) + length * each + rects * eachRect + twoRows + 64, pSize);
 }
 
 KelResult keliHaarClassifierInit_32f(KelHaarClassifier* pState, const KelRect* pFeature, const float* pWeight,

@@ -42,7 +42,7 @@ struct __attribute__((packed)) KelHaarClassifier {
   int32_t pairs;            // so many classifiers at the front have two rectangles each,
   int32_t pairsAndTriples;  // so many two or three
   int32_t padding;
-  void* offsets;  // HaarOffsets for each rectangle
+  kel::analysis::HaarOffsets* offsets;  // for each rectangle
   uint8_t unused[24];
 
   template <class W> kel::analysis::KelHaarWeakClassifier<W>* begin() const {

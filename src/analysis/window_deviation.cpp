@@ -7,7 +7,6 @@
 #include "core/blocks.h"
 #include "core/check.h"
 #include "core/convert_scaled.h"
-#include "core/rows.h"
 #include "core/simd.h"
 #include "kelcv/analysis.h"
 
@@ -60,8 +59,7 @@ template <class T> struct Corners {
   }
 };
 
-double notNegative(double variance) { return variance < 0 ? 0 : variance; }
-float notNegative(float variance) { return variance < 0 ? 0 : variance; }
+template <class T> T notNegative(T variance) { return variance < 0 ? 0 : variance; }
 
 // --- One function for each member: from the corners to the variance at pixel x ---
 
@@ -130,8 +128,9 @@ constexpr auto root = [](auto variance, auto* out, int n) {
 // Scaled and rounded: the root in double precision, or what single precision makes of it.
 template <class Precision> auto scaledRoot(int scaleFactor) {
   const float scale = ScaleFactorPow2_32f(scaleFactor);
-  const auto rounded = [=](__m128d roots) { return _mm_cvttpd_epi32((__m128d)((Doubles)roots * double(scale) + 0.5)); };
-  const auto joined = [](__m128i low, __m128i high) { return (Ints)_mm_unpacklo_epi64(low, high); };
+  const auto rounded = [=](Doubles low, Doubles high) {
+    return truncateToInts(low * double(scale) + 0.5, high * double(scale) + 0.5);
+  };
   return [=](auto variance, auto* out, int n) {
     // Variances first, as bits in the destination: their roots go four at a time.
     auto* variances = reinterpret_cast<Anywhere<float>*>(out);
@@ -139,7 +138,7 @@ template <class Precision> auto scaledRoot(int scaleFactor) {
     forBlocks<4>(variances, out, n, [=](const auto* in, auto* four) {
       const Floats variance = load<Floats>(in), root = squareRoot(variance);
       if constexpr (std::is_same_v<Precision, float>) {
-        store(four, joined(rounded((__m128d)lowDoubles(root)), rounded((__m128d)highDoubles(root))));
+        store(four, rounded(lowDoubles(root), highDoubles(root)));
       } else {
         // Single precision finds the same integer, unless the sum is so close to one that its last bits decide.
         const Floats sum = root * scale + 0.5f;
@@ -149,8 +148,7 @@ template <class Precision> auto scaledRoot(int scaleFactor) {
         if (signBits(safe) == 0xFFFF) {
           store(four, integers);
         } else {
-          store(four, joined(rounded(_mm_sqrt_pd((__m128d)lowDoubles(variance))),
-                             rounded(_mm_sqrt_pd((__m128d)highDoubles(variance)))));
+          store(four, rounded(squareRoot(lowDoubles(variance)), squareRoot(highDoubles(variance))));
         }
       }
     });

@@ -19,7 +19,8 @@ class Scratch {
     return area;
   }
 
-  // For rows beyond whose ends vectors compute: leftover bytes could stop a caller with floating-point traps on.
+  // The same, cleared. Rows beyond whose ends vectors compute need that too: leftover bytes could stop a caller with
+  // floating-point traps on.
   template <class T> T* takeZeros(int64_t count, int alignment = 16) {
     T* const area = take<T>(count, alignment);
     std::memset(area, 0, size_t(count) * sizeof(T));

@@ -149,6 +149,7 @@ inline Longs sumBytes(Bytes v) { return (Longs)_mm_sad_epu8((__m128i)v, _mm_setz
 
 // Correctly rounded.
 inline Floats squareRoot(Floats v) { return (Floats)_mm_sqrt_ps((__m128)v); }
+inline Doubles squareRoot(Doubles v) { return (Doubles)_mm_sqrt_pd((__m128d)v); }
 
 // --- Between floats and integers ---
 
@@ -159,7 +160,11 @@ inline Doubles highDoubles(Ints v) { return (Doubles)_mm_cvtepi32_pd(_mm_unpackh
 // Out of range and NaN give INT32_MIN: clamp first where that matters.
 inline Ints roundToInts(Floats v) { return (Ints)_mm_cvtps_epi32((__m128)v); }
 inline Ints truncateToInts(Floats v) { return (Ints)_mm_cvttps_epi32((__m128)v); }
-inline Ints truncateToInts(Doubles a, Doubles b) {  // first those of a, then those of b
+// First those of a, then those of b.
+inline Ints roundToInts(Doubles a, Doubles b) {
+  return (Ints)_mm_unpacklo_epi64(_mm_cvtpd_epi32((__m128d)a), _mm_cvtpd_epi32((__m128d)b));
+}
+inline Ints truncateToInts(Doubles a, Doubles b) {
   return (Ints)_mm_unpacklo_epi64(_mm_cvttpd_epi32((__m128d)a), _mm_cvttpd_epi32((__m128d)b));
 }
 inline Floats toFloats(Doubles a, Doubles b) {

@@ -4,11 +4,14 @@
 // have 16.
 #pragma once
 
+#include <bit>
+#include <cstdlib>
 #include <type_traits>
 
 #include "core/rows.h"
 #include "core/scratch.h"
 #include "core/simd.h"
+#include "filters/weighted_sums.h"
 
 namespace kel::filters {
 
@@ -18,6 +21,9 @@ inline int64_t sumOfMagnitudes(const int16_t* kernel, int64_t taps) {
   for (int64_t k = 0; k < taps; ++k) sum += std::abs(*anywhere(kernel + k));
   return sum;
 }
+
+// Quotients of integers are exact then.
+inline bool isPowerOfTwo(int32_t divisor) { return std::has_single_bit(uint64_t(std::abs(int64_t(divisor)))); }
 
 // With one channel, neighbours are pairs as they are: `a` holds the sums of values 0 2 4 ... and `b` those of
 // 1 3 5 ... With three, `a` holds the first half of the values and `b` the second.
@@ -68,14 +74,23 @@ template <int Channels, class V> Halves<V> sorted(Halves<V> v) {
   return v;
 }
 
-// As many sums as a vector of Weights has lanes, from the value at p on.
+// The sums of sixteen values from the one at p on: one vector of SignedBytes, or two of Shorts side by side.
+template <class Weights> using SixteenSums = Group<PairSums<Weights>, sizeof(Weights{}[0])>;
+
 template <int Channels, class Weights, class Src>
-PairSums<Weights> exactSum(const Src* p, const Weights* pairs, int64_t taps) {
-  PairSums<Weights> sum{};
+SixteenSums<Weights> exactSums(const Src* p, const Weights* pairs, int64_t taps) {
+  constexpr int vectors = sizeof(Weights{}[0]), lanes = 16 / vectors;
+  SixteenSums<Weights> sums{};
   int64_t k = 0;
-  for (; k + 2 <= taps; k += 2) sum = sum + twoTaps<Channels>(p + k * Channels, pairs + k);
-  if (k < taps) sum = sum + lastTap<Channels>(p + k * Channels, pairs + k);
-  return sum;
+  for (; k + 2 <= taps; k += 2) {
+    for (int i = 0; i < vectors; ++i)
+      sums.part[i] = sums.part[i] + twoTaps<Channels>(p + k * Channels + i * lanes, pairs + k);
+  }
+  if (k < taps) {
+    for (int i = 0; i < vectors; ++i)
+      sums.part[i] = sums.part[i] + lastTap<Channels>(p + k * Channels + i * lanes, pairs + k);
+  }
+  return sums;
 }
 
 }  // namespace kel::filters

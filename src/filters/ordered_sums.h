@@ -196,8 +196,8 @@ template <class Arithmetic, int Channels, int Taps, class Source = typename Arit
     window_ += n, out_ += n;
   }
 
-  // Pieces of the row are converted to floats once, and not for every tap. It takes less time but for a few pairs of
-  // taps.
+  // Pieces of the row are converted to floats once, and not again for every tap. Only for a few pairs of taps does
+  // that take longer.
   template <class Order> void fillConverted(int64_t n, int64_t beyond, Order order) const {
     alignas(64) float piece[1024];  // vectors across cache lines cost time
     const int64_t length = 1024 - beyond;

@@ -23,10 +23,8 @@ namespace kel::filters {
 
 template <class T> class RowRing {
  public:
-  // `memory` holds `taps` rows of `length` values. A window with an even number of taps reaches one row further
-  // down than up.
-  //
-  // They lie as far apart as is best if the memory has `room` for so many values in each.
+  // `memory` holds `taps` rows of `length` values, or has `room` for longer ones: then they lie as far apart as is
+  // best. A window with an even number of taps reaches one row further down than up.
   RowRing(T* memory, int64_t length, int64_t taps, int64_t room = 0)
       : memory_(memory), length_(length), pitch_(length), taps_(taps) {
     if (rowPitch<T>(length) <= room) pitch_ = rowPitch<T>(length);

@@ -1,4 +1,4 @@
-// Sums of weighted pixels in single precision, as filters along rows and columns have them in common.
+// What filters along rows and columns have in common: sums of weighted pixels, in single precision.
 #pragma once
 
 #include <algorithm>
@@ -8,6 +8,16 @@
 #include "core/simd.h"
 
 namespace kel::filters {
+
+// Calls fixed(std::integral_constant<int, N>) with 3 or 5 taps or, for any other number, 0.
+template <class F> void withTaps(int64_t taps, F fixed) {
+  if (taps == 3)
+    fixed(std::integral_constant<int, 3>());
+  else if (taps == 5)
+    fixed(std::integral_constant<int, 5>());
+  else
+    fixed(std::integral_constant<int, 0>());
+}
 
 // --- Arithmetic: how values are read, weighted and written, a vector at a time ---
 

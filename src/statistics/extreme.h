@@ -31,12 +31,17 @@ template <class T, bool Largest> class Extreme {
   void endRow(int64_t y) {
     const Lanes<T> best = better(best_[0], best_[1]), before = spread(value);
     if (!signBits(better(best, before) != before)) return;
-    for (int i = 0; i < laneCount<T>; ++i) value = Largest ? std::max<T>(value, best[i]) : std::min<T>(value, best[i]);
+    value = improved(value, best);
     row = y;
   }
   bool isFinal() const { return value == kBest; }
 
  private:
+  // Not inlined, so that the loops over pixels keep their registers.
+  [[gnu::noinline]] static T improved(T value, Lanes<T> best) {
+    for (int i = 0; i < laneCount<T>; ++i) value = Largest ? std::max<T>(value, best[i]) : std::min<T>(value, best[i]);
+    return value;
+  }
   static Lanes<T> better(Lanes<T> a, Lanes<T> b) { return Largest ? maximum(a, b) : minimum(a, b); }
   Lanes<T> best_[2] = {spread(kWorst), spread(kWorst)};
 };

@@ -256,9 +256,11 @@ template <NormOf Of, int Channels> Measures<double> measureL2(const NormInput<ui
     if constexpr (Channels == 3 || Of != NormOf::relative) takeBlocks(std::integral_constant<int, 2>());
     if constexpr (Channels == 1) takeBlocks(std::integral_constant<int, 1>());
 
-    // The last pixels come one by one. Squares of differences in one channel of three are exact here.
+    // The last pixels come one by one; their lane is part of the promised bits. Squares of differences in one channel
+    // of three are exact here.
     using Square = std::conditional_t<Channels == 3 && Of != NormOf::image, double, float>;
-    const int lane = Channels == 3 ? (in.channel - 1) & (Of == NormOf::image ? 3 : 1) : Of == NormOf::image ? 2 : 0;
+    const int lane =
+        Channels == 1 ? (Of == NormOf::image ? 2 : 0) : (Of == NormOf::image ? in.channel - 1 : (in.channel - 1) % 2);
     for (; x < width; ++x) {
       if (mask[x] == 0) continue;
       const Square w = Of == NormOf::image ? 0 : gather.one(b, x), d = gather.one(a, x) - w;

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <algorithm>
+#include <utility>
 
 #include "statistics/check.h"
 #include "statistics/pixel_vectors.h"
@@ -23,24 +24,25 @@ template <int Channels, bool Masked> class FloatRow {
     const Floats v = gather_(pixels_, x) - centre_;
     if constexpr (!Masked) return v;
     const Bytes ignored = ignoredLanes<float>(mask_, x);
-    ignored_ -= (Ints)ignored;
+    ignored_[0] -= (Ints)ignored;
+    std::swap(ignored_[0], ignored_[1]);  // by turns, so that no vector waits for the one before
     return (Floats)((Bytes)v & ~ignored);
   }
   Floats one(int64_t x) {
     if (!Masked || mask_[x]) return Floats{gather_.one(pixels_, x) - centre_};
-    ignored_[0] += 1;
+    ignored_[0][0] += 1;
     return Floats{};
   }
 
   // How many of the pixels taken so far were not selected.
-  int64_t ignored() const { return sumOfLanes(ignored_); }
+  int64_t ignored() const { return sumOfLanes(ignored_[0] + ignored_[1]); }
 
  private:
   const Gather<float, Channels>& gather_;
   const Anywhere<const float>* pixels_;
   const uint8_t* mask_;
   float centre_;
-  Ints ignored_{};
+  Ints ignored_[2] = {};
 };
 
 // Takes so many pixels of each row in a block and hands their vectors to sums.add. The first `head`

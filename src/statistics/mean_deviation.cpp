@@ -75,7 +75,7 @@ template <int RowsAtOnce, int Pixels, class Part, bool OnlyAtEnd>
 }
 
 template <int Channels, bool Masked, int RowsAtOnce, int Pixels, bool OnlyAtEnd = false>
-Moments addValues(const Region<float, Channels, Masked>& r, int64_t head = 0) {
+Moments addValues(const Region<float, Channels, Masked>& r, int64_t head) {
   Sums<OnlyAtEnd> total;
   int64_t count = 0;
   forEachPart(r.size, [&](int64_t x, int64_t y, KelSize size) {

@@ -36,18 +36,29 @@ template <class Use> void forEachPart(KelSize size, Use use) {
   }
 }
 
-// Calls use(ignored, values...) for one vector after another of pixels begin to end of one or more rows.
-// The last pixel fills up the last one, and is ignored there.
+// Calls use(ignored, values...) for one vector after another of pixels begin to end of one or more rows. Pixels that
+// only fill up the last one are ignored there.
 template <class T, int Channels, bool Masked, class Use, class... Row>
 [[gnu::always_inline]] inline void forEachVector(const Gather<T, Channels>& gather, const uint8_t* mask, int64_t begin,
                                                  int64_t end, Use use, const Row*... rows) {
   constexpr int lanes = laneCount<T>;
   int64_t x = begin;
-  const auto useAt = [&](int64_t at) { use(Masked ? ignoredLanes<T>(mask, at) : Bytes{}, gather(rows, at)...); };
-  // In pairs: the compiler then shares the cost of the loop, and `use` can take turns between two totals.
+  const auto useAt = [&](int64_t at, Bytes ignored = Bytes{}) {
+    if (Masked) ignored |= ignoredLanes<T>(mask, at);
+    use(ignored, gather(rows, at)...);
+  };
+  // In pairs, so that `use` can take turns between two totals without moving them.
   for (; x + 2 * lanes <= end; x += 2 * lanes) useAt(x), useAt(x + lanes);
   if (x + lanes <= end) useAt(x), x += lanes;
   if (x == end) return;
+
+  // The last vector of a row begins among those already seen, and ignores them. Floats take what is left of it alone:
+  // with zeros of both signs, they would notice the other order.
+  if (std::is_integral_v<T> && end >= lanes) {
+    const int64_t seen = x - (end - lanes);
+    const SignedBytes places{0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
+    return useAt(end - lanes, (Bytes)(places < int8_t(seen * int64_t(sizeof(T)))));
+  }
 
   uint8_t rest[lanes] = {};
   for (int64_t i = x; i < end; ++i) rest[i - x] = Masked ? mask[i] : 1;

@@ -43,7 +43,8 @@ template <class T, int Channels, bool Masked> void checkReductions(int width, in
 
 template <class T, int Channels, bool Masked> void checkWidths() {
   for (int width = 1; width <= 40; ++width) checkReductions<T, Channels, Masked>(width, 1 + width % 4);
-  checkReductions<T, Channels, Masked>(200001, 1);  // far beyond what short lanes can hold
+  // Far beyond what short lanes can hold, and a last run shorter than a vector.
+  checkReductions<T, Channels, Masked>(98 * 2040 + 5, 1);
 }
 
 TEST(Reduce, EveryTotalOfEveryForm) {

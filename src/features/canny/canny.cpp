@@ -7,7 +7,7 @@
 namespace kel::features {
 namespace {
 
-template <class D> auto rowsOf(Rows<const D> dx, Rows<const D> dy) {
+template <class D> auto gradientsOf(Rows<const D> dx, Rows<const D> dy) {
   return [=](int64_t y) { return RowGradients<D>{dx[y], dy[y]}; };
 }
 
@@ -19,7 +19,7 @@ void findEdges(Rows<const int16_t> dx, Rows<const int16_t> dy, Rows<uint8_t> out
     (norm == kelGradientNormL2 ? squareLengths : addLengths)(gradients, size.width, limit, lengths);
   };
   const EdgeRules<int32_t, int16_t> rules{integerThreshold(high), high, directionOf<double, int16_t>, size.height - 2};
-  findEdges(size, out, Scratch(buffer), rules, rowsOf(dx, dy), measure);
+  findEdges(size, out, Scratch(buffer), rules, gradientsOf(dx, dy), measure);
 }
 
 void findEdges(Rows<const float> dx, Rows<const float> dy, Rows<uint8_t> out, KelSizeL size, float low, float high,
@@ -33,7 +33,7 @@ void findEdges(Rows<const float> dx, Rows<const float> dy, Rows<uint8_t> out, Ke
     }
   };
   const EdgeRules<float, float> rules{high, high, directionOf<float, float>, size.height};
-  findEdges(size, out, Scratch(buffer), rules, rowsOf(dx, dy), measure);
+  findEdges(size, out, Scratch(buffer), rules, gradientsOf(dx, dy), measure);
 }
 
 // What no float can hold is infinite. Multiplied, it would be an overflow, which stops callers with traps on.

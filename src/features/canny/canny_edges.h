@@ -125,8 +125,7 @@ void findEdges(KelSizeL size, Rows<uint8_t> out, Scratch scratch, const EdgeRule
 
   // The lengths in three rows, each between two zeros.
   const int64_t pitch = size.width + 2;
-  M* const lengths = scratch.take<M>(3 * pitch);
-  std::memset(lengths, 0, size_t(3 * pitch) * sizeof(M));
+  M* const lengths = scratch.takeZeros<M>(3 * pitch);
   int32_t* const groups = scratch.take<int32_t>(size.width / 4 + 1);
   M *above = lengths + 1, *here = above + pitch, *below = here + pitch;
 

@@ -2,8 +2,6 @@
 //
 //   a b     a = mean of dx*dx
 //   b c     b = mean of dx*dy, c = mean of dy*dy
-//
-// Planes of the whole image are made one after the other, so that the result can overwrite the source.
 #include <cmath>
 #include <initializer_list>
 
@@ -49,51 +47,65 @@ template <class T> KelResult check(const Request<T>& r, Rows<float> out, int64_t
   return isFilterBorder(r.border) ? kelOk : kelErrBorder;
 }
 
-// The means, in rows that are padded to whole vectors.
-struct Matrices {
-  const float *a, *b, *c;
-  int64_t pitch;
-};
-
-template <class T> Matrices averageProducts(const Request<T>& r) {
+// Calls use(y, a, b, c) for every row of the region, with the means of its pixels.
+template <class T, class Use> void forMeans(const Request<T>& r, Use use) {
   using D = filters::DerivativeOf<T>;
+  using filters::Derivative, filters::derivativeBorder;
   const int64_t pitch = roundUp(r.size.width, 16), pixels = pitch * r.size.height;
   Scratch scratch(r.buffer);
   D* const dx = scratch.take<D>(2 * pixels, 32);
   D* const dy = dx + pixels;
-  float* const products = scratch.take<float>(3 * pixels, 32);
+  float* const a = scratch.take<float>(3 * pixels, 32);
+  float *const b = a + pixels, *const c = b + pixels;
   uint8_t* const rest = scratch.take<uint8_t>(0);
 
   const auto derive = [&](auto* filter, D* to) {
     filter(r.source.first(), int32_t(r.source.step()), to, int32_t(pitch * int64_t(sizeof(D))), r.size,
            maskOf(r.aperture), r.border, r.borderValue, rest);
   };
-  if (r.kernel == kelEigenKernelScharr) {
-    derive(filters::derivativeBorder<filters::Derivative::Scharr, 1, T>, dx);
-    derive(filters::derivativeBorder<filters::Derivative::Scharr, 0, T>, dy);
-  } else {
-    derive(r.kernel == kelEigenKernelSobel ? filters::derivativeBorder<filters::Derivative::Sobel, -1, T>
-                                           : filters::derivativeBorder<filters::Derivative::Sobel, 1, T>,
-           dx);
-    derive(filters::derivativeBorder<filters::Derivative::Sobel, 0, T>, dy);
-  }
+  const bool scharr = r.kernel == kelEigenKernelScharr;
+  derive(scharr                            ? derivativeBorder<Derivative::Scharr, 1, T>
+         : r.kernel == kelEigenKernelSobel ? derivativeBorder<Derivative::Sobel, -1, T>
+                                           : derivativeBorder<Derivative::Sobel, 1, T>,
+         dx);
+  derive(scharr ? derivativeBorder<Derivative::Scharr, 0, T> : derivativeBorder<Derivative::Sobel, 0, T>, dy);
 
-  float *const a = products, *const b = a + pixels, *const c = b + pixels;
   for (int64_t first = 0; first < pixels; first += pitch) {
     for (int64_t i = first; i < first + r.size.width; ++i) {
       const float x = dx[i], y = dy[i];
       a[i] = x * x, b[i] = x * y, c[i] = y * y;
     }
   }
-
-  // Each plane of means takes the place of what is no longer needed: first the derivatives, then the products before.
   const KelBorderKind border = r.border == kelBorderInMem ? kelBorderMirror : kindOf(r.border);
-  const auto average = [&](const float* from, float* to) {
-    filters::filterMean({from, 4 * pitch}, {to, 4 * pitch}, r.size, maskOf(r.window), border, r.borderValue, rest);
-    return to;
-  };
-  float* const free = reinterpret_cast<float*>(dx);
-  return {average(a, free), average(b, a), average(c, b), pitch};
+  for (float* const plane : {a, b, c}) {
+    filters::filterMean({plane, 4 * pitch}, {plane, 4 * pitch}, r.size, maskOf(r.window), border, r.borderValue, rest);
+  }
+  for (int64_t y = 0; y < r.size.height; ++y) use(y, a + y * pitch, b + y * pitch, c + y * pitch);
+}
+
+// The same, band by band: the planes of a band fit the caches, those of a large image don't. Results that overwrite the
+// source must wait for all of it.
+//
+// Bands overlap by as many rows as a result depends on, so that none tells where a band ends. They begin at even rows,
+// since the order in which five rows are added changes from row to row.
+template <class T, class Use>
+void forMeansInBands(const Request<T>& r, Rows<float> out, int64_t valuesOfPixel, Use use) {
+  constexpr int32_t reach = 2, margin = 2 * reach;  // of derivatives, and of the means of their products
+  const Border border(r.border);
+  const auto [width, height] = r.size;
+  const KelSizeL read{width + reach * (border.left + border.right), height + reach * (border.top + border.bottom)};
+  const bool overwrites =
+      overlap(r.source.from(-reach * border.top, -reach * border.left), read, out, {valuesOfPixel * width, height});
+  const int32_t rows = overwrites ? height : 128;
+  for (int32_t first = 0; first < height; first += rows) {
+    const int32_t top = std::max(first - margin, 0), end = std::min(first + rows, height);
+    Request<T> band = r;
+    band.source = r.source.from(top, 0);
+    band.size.height = std::min(end + margin, height) - top;
+    forMeans(band, [=](int64_t y, const float* a, const float* b, const float* c) {
+      if (first <= top + y && top + y < end) use(top + y, a, b, c);
+    });
+  }
 }
 
 // Writes l1, l2, x1, y1, x2, y2 for each of four pixels: the eigenvalues, the larger one first, and their vectors.
@@ -128,14 +140,12 @@ void solve(Floats a, Floats b, Floats c, float sign, float* out) {
 
 template <class T> KelResult findEigenvectors(const Request<T>& r, Rows<float> out) {
   if (const KelResult failed = check(r, out, 6)) return failed;
-  const Matrices m = averageProducts(r);
   const float scale = scaleOf(r.aperture, r.kernel), sign = r.kernel == kelEigenKernelScharr ? 1 : -1;
   const int64_t width = r.size.width;
-  for (int64_t y = 0; y < r.size.height; ++y) {
-    const auto four = [&](const float* a, const float* b, const float* c, float* out) {
-      solve(load<Floats>(a) * scale, load<Floats>(b) * scale, load<Floats>(c) * scale, sign, out);
-    };
-    const float *const a = m.a + y * m.pitch, *const b = m.b + y * m.pitch, *const c = m.c + y * m.pitch;
+  const auto four = [=](const float* a, const float* b, const float* c, float* to) {
+    solve(load<Floats>(a) * scale, load<Floats>(b) * scale, load<Floats>(c) * scale, sign, to);
+  };
+  forMeansInBands(r, out, 6, [=](int64_t y, const float* a, const float* b, const float* c) {
     float* const row = out.from(y, 0).first();
     int64_t x = 0;
     for (; x + 4 <= width; x += 4) four(a + x, b + x, c + x, row + 6 * x);
@@ -147,23 +157,21 @@ template <class T> KelResult findEigenvectors(const Request<T>& r, Rows<float> o
       four(last[0], last[1], last[2], vectors);
       std::memcpy(row + 6 * x, vectors, left * 24);
     }
-  }
+  });
   return kelOk;
 }
 
 template <class T> KelResult findSmallerEigenvalue(const Request<T>& r, Rows<float> out) {
   if (const KelResult failed = check(r, out, 1)) return failed;
-  const Matrices m = averageProducts(r);
   const float factor = scaleOf(r.aperture, r.kernel) * 0.5f;
-  const int64_t width = r.size.width;  // copied, so that no write to a row can change it
-  for (int64_t y = 0; y < r.size.height; ++y) {
-    const float *const a = m.a + y * m.pitch, *const b = m.b + y * m.pitch, *const c = m.c + y * m.pitch;
+  const int64_t width = r.size.width;
+  forMeansInBands(r, out, 1, [=](int64_t y, const float* a, const float* b, const float* c) {
     auto* const row = out[y];
     for (int64_t x = 0; x < width; ++x) {
       const float difference = a[x] - c[x];
       row[x] = ((a[x] + c[x]) - std::sqrt(difference * difference + (b[x] * b[x]) * 4)) * factor;
     }
-  }
+  });
   return kelOk;
 }
 

@@ -18,7 +18,6 @@ namespace kel::features {
 inline bool isExact(const GradientRequest<uint8_t>& r) {
   return r.filter == kelDiffFilterSobel && r.mask == kelMask3x3 && r.window == 3;
 }
-inline bool isExact(const GradientRequest<float>&) { return false; }
 
 // The sums of the products in three rows of derivatives, each a row of dx and, `pitch` further, one of dy.
 inline void sumThreeRows(const int16_t* first, const int16_t* second, const int16_t* third, int64_t pitch, int32_t* a,
@@ -42,9 +41,7 @@ template <class Use> void forExactMeans(const GradientRequest<uint8_t>& r, Use u
   const Border border(r.border);
   const int64_t height = r.size.height, width = int64_t(r.size.width) + 2, pitch = roundUp(width, 8);
   Scratch scratch(r.buffer);
-  int16_t* const derived = scratch.take<int16_t>(6 * pitch);
-  std::memset(derived, 0, size_t(12 * pitch));  // sums are made of whole vectors: what pads a row is added, too
-  filters::RowRing<int16_t> ring(derived, 2 * pitch, 3);  // a row of dx and one of dy
+  filters::RowRing<int16_t> ring(scratch.takeZeros<int16_t>(6 * pitch), 2 * pitch, 3);  // a row of dx and one of dy
   int32_t* const a = scratch.take<int32_t>(3 * pitch);
   int32_t *const b = a + pitch, *const c = b + pitch;
 

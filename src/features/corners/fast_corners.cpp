@@ -147,7 +147,9 @@ template <class Shape> class Detector {
 // The direction from a centre to the bright side of its circle, as one of `bins`: 0 is to the left, and they go on
 // by way of below. Part of the promised bits, the two shapes sum in their own ways: where a circle is the same all
 // around, one gives bin 0 and the other whatever its rounding leaves.
-class Directions {
+template <class Shape> class Directions;
+
+template <> class Directions<AnyShape> {
  public:
   // Without bins there are no directions to tell, and no time to lose on them.
   Directions(AnyShape shape, int bins) : length_(bins ? shape.length : 0), factor_(float(bins) * 0.15915494f) {
@@ -174,9 +176,9 @@ class Directions {
   double sine_[FastCircle::kMostPixels], cosine_[FastCircle::kMostPixels];
 };
 
-class DirectionsOfSixteen {
+template <> class Directions<NineOfSixteen> {
  public:
-  DirectionsOfSixteen(NineOfSixteen, int bins) : factor_(float(bins * 0.15915494309189535)) {}
+  Directions(NineOfSixteen, int bins) : factor_(float(bins * 0.15915494309189535)) {}
   int operator()(const uint8_t* centre, const Offsets& offsets) const {
     constexpr float w1 = 0.9238795f, w2 = 0.70710677f, w3 = 0.38268343f;  // cosines of 22.5, 45 and 67.5 degrees
     float d[8];                                                           // between opposite pixels
@@ -203,7 +205,7 @@ struct Area {
   int64_t left, top, right, bottom;
 };
 
-template <class Directions, class Shape>
+template <class Shape>
 int32_t findCorners(const Request& r, const FastSpec& spec, const Area& region, const FastCircle& circle, Shape shape) {
   // Circles must lie in the image.
   const int64_t radius = spec.radius;
@@ -222,7 +224,7 @@ int32_t findCorners(const Request& r, const FastSpec& spec, const Area& region, 
 
   const Detector<Shape> detector(r.source, spec, circle, shape);
   const bool oriented = spec.options & kelFastNOrientation;
-  const Directions directions(shape, oriented ? spec.bins : 0);
+  const Directions<Shape> directions(shape, oriented ? spec.bins : 0);
   int32_t count = 0;
   int64_t next = tested.top - suppress;
   for (int64_t y = tested.top; y < tested.bottom; ++y) {
@@ -270,8 +272,8 @@ KelResult detect(const Request& r, KelPoint offset, KelSize size, const KelFastN
 
   const FastCircle circle(spec.radius);
   *pNumCorner = spec.radius == 3 && spec.arc == 9
-                    ? findCorners<DirectionsOfSixteen>(r, spec, region, circle, NineOfSixteen())
-                    : findCorners<Directions>(r, spec, region, circle, AnyShape{circle.length, spec.arc});
+                    ? findCorners(r, spec, region, circle, NineOfSixteen())
+                    : findCorners(r, spec, region, circle, AnyShape{circle.length, spec.arc});
   const bool whole = region.right - region.left == size.width && region.bottom - region.top == size.height;
   return whole ? kelOk : kelWarnRoiOutside;
 }

@@ -15,7 +15,7 @@ auto isEqual(Floats a, Floats b) { return absolute(a - b) <= std::numeric_limits
 auto isEqual(float a, float b) { return absolute(a - b) <= std::numeric_limits<float>::min(); }
 template <class V> auto isEqual(V a, V b) { return a == b; }
 
-// Is this pixel, or are these of four, a peak? The rows are those above, here and below.
+// Is this pixel a peak? Of vectors: which of these four are? The rows are those above, here and below.
 template <class V, class T> auto isPeak(Anywhere<const T>* const (&rows)[3], int64_t x, T threshold, bool diagonals) {
   const auto at = [&](int row, int64_t i) { return load<V>(rows[row] + i); };
   const auto largest = [](V a, V b) { return a > b ? a : b; };

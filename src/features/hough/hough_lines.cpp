@@ -162,8 +162,7 @@ KelResult findLines(const Request& r, const KelPointPolar* window) {
   const int32_t beyond = 2 + distances / (1 << 21);
   Scratch scratch(r.buffer);
   const int64_t pitch = distances + 2 * beyond;
-  int32_t* const votes = scratch.take<int32_t>(3 * pitch) + beyond;
-  std::fill_n(votes - beyond, 3 * pitch, 0);
+  int32_t* const votes = scratch.takeZeros<int32_t>(3 * pitch) + beyond;
   FirstLines lines(r.maxLineCount, r.threshold, scratch);
   const Points points(r.image, r.size, r.step.rho, scratch);
 

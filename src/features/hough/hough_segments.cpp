@@ -36,9 +36,7 @@ class Votes {
         angles_(int32_t(grid.lastAngle) + 1),
         distances_(int32_t(grid.distances)),
         middle_(grid.middle()),
-        votes_(scratch.take<int32_t>(int64_t(angles_) * distances_, 4)) {
-    std::fill_n(votes_, int64_t(angles_) * distances_, 0);
-  }
+        votes_(scratch.takeZeros<int32_t>(int64_t(angles_) * distances_, 4)) {}
 
   // Returns the first of the angles whose line has most votes now, or -1 if that is less than enough.
   int32_t add(KelPoint point, int32_t enough) {

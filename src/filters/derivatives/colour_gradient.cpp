@@ -47,8 +47,8 @@ Floats meanSquares(Shorts ab, Shorts c) { return toFloats(dotPairs(ab, ab) + dot
 struct RootMeanSquare {
   static void reduce(Bytes a, Bytes b, Bytes c, uint8_t* out) {
     const auto roots = [](Shorts ab, Shorts c) {
-      const __m128 root = _mm_sqrt_ps((__m128)meanSquares(ab, c));
-      return truncateToInts((Floats)_mm_round_ps(root, _MM_FROUND_TO_NEAREST_INT | _MM_FROUND_NO_EXC));
+      const Floats root = squareRoot(meanSquares(ab, c));
+      return truncateToInts((Floats)_mm_round_ps((__m128)root, _MM_FROUND_TO_NEAREST_INT | _MM_FROUND_NO_EXC));
     };
     const auto eight = [=](Shorts a, Shorts b, Shorts c) {
       return saturateToShorts(roots(zipLow(a, b), zipLow(c, Shorts{})), roots(zipHigh(a, b), zipHigh(c, Shorts{})));
@@ -68,10 +68,11 @@ struct MeanSquare {
   }
   // These sums take 34 bits: a double holds them.
   static void reduceLarge(Words a, Words b, Words c, float* out) {
-    const auto two = [](Doubles a, Doubles b, Doubles c) { return _mm_cvtpd_ps((__m128d)(a * a + b * b + c * c)); };
+    const auto two = [](Doubles a, Doubles b, Doubles c) { return a * a + b * b + c * c; };
     const auto four = [=](Ints a, Ints b, Ints c) {
-      const __m128 low = two(lowDoubles(a), lowDoubles(b), lowDoubles(c));
-      return (Floats)_mm_movelh_ps(low, two(highDoubles(a), highDoubles(b), highDoubles(c))) * kThird;
+      return toFloats(two(lowDoubles(a), lowDoubles(b), lowDoubles(c)),
+                      two(highDoubles(a), highDoubles(b), highDoubles(c))) *
+             kThird;
     };
     store(out, four(lowInts(a), lowInts(b), lowInts(c)));
     store(out + 4, four(highInts(a), highInts(b), highInts(c)));

@@ -169,15 +169,13 @@ template <class T, int Channels> struct GaussianFilter {
       fillAllSums<0, 16>(
           sums, kernel, taps, [ring](int64_t k) { return ring[k]; }, inwards, out, n);
     } else {
-      struct {
-        const float* row[Taps];
-        const float* operator()(int64_t k) const { return row[k]; }
-      } rows;
-      for (int k = 0; k < Taps; ++k) rows.row[k] = ring[k];
+      const float* rows[Taps];
+      for (int k = 0; k < Taps; ++k) rows[k] = ring[k];
+      const auto row = [rows](int64_t k) { return rows[k]; };
       if constexpr (Taps == 7)
-        fillAllSums<7, 16>(sums, kernel, taps, rows, sevenInTwos, out, n);
+        fillAllSums<7, 16>(sums, kernel, taps, row, sevenInTwos, out, n);
       else
-        fillAllSums<Taps, 16>(sums, kernel, taps, rows, inwards, out, n);
+        fillAllSums<Taps, 16>(sums, kernel, taps, row, inwards, out, n);
     }
   }
 };

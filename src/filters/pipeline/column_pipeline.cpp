@@ -23,7 +23,7 @@ namespace {
 
 // --- Arithmetic: how values are read, weighted and written, a vector at a time ---
 
-// Here it is the taps that are multiplied.
+// Signed 16-bit values. Their taps are multiplied by the reciprocal of the divisor, not the sum.
 template <class Out> struct ShortSums {
   using Source = int16_t;
   using Target = Out;
@@ -103,14 +103,7 @@ template <class Arithmetic> class Columns {
       : sources_(sources), kernel_(kernel), taps_(taps), arithmetic_(divisor), out_(out) {}
 
   void filter(int64_t height, int64_t width) const {
-    switch (taps_) {
-      case 3:
-        return filter<3>(height, width);
-      case 5:
-        return filter<5>(height, width);
-      default:
-        return filter<0>(height, width);
-    }
+    withTaps(taps_, [&](auto taps) { filter<taps>(height, width); });
   }
 
  private:

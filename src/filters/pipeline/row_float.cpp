@@ -130,12 +130,7 @@ template <class Arithmetic, int Channels, int Taps> void filterRows(const FloatR
 template <class Arithmetic, int Channels> KelResult filterRows(const FloatRowFilter<Arithmetic, Channels>& f) {
   const bool integer = std::is_same_v<Arithmetic, WordSums>;
   if (const KelResult failed = f.check(integer ? DivisorCheck::beforeBorder : DivisorCheck::none, 1)) return failed;
-  if (f.kernelSize == 3)
-    filterRows<Arithmetic, Channels, 3>(f);
-  else if (f.kernelSize == 5)
-    filterRows<Arithmetic, Channels, 5>(f);
-  else
-    filterRows<Arithmetic, Channels, 0>(f);
+  withTaps(f.kernelSize, [&](auto taps) { filterRows<Arithmetic, Channels, taps>(f); });
   return kelOk;
 }
 

@@ -8,6 +8,7 @@
 #include <cstring>
 #include <type_traits>
 
+#include "core/floats.h"
 #include "core/numbers.h"
 #include "core/scratch.h"
 #include "filters/exact_sums.h"
@@ -48,7 +49,7 @@ template <class Src, int Channels, int Taps> int64_t roundedPixels(bool middle, 
 
 // The sum is exact, and only its quotient is rounded. Taps is 3 or 5 or, for any other number, 0.
 template <class Src, int Channels, int Taps, class Weights> struct ExactSums {
-  static constexpr int kWidth = std::is_same_v<Weights, SignedBytes> ? 16 : 8;
+  static constexpr int kWidth = 16;
   const Weights* pairs;
   int64_t taps;
   Floats reciprocal;
@@ -56,23 +57,27 @@ template <class Src, int Channels, int Taps, class Weights> struct ExactSums {
   int64_t usual(bool middle, int64_t pixels) const { return roundedPixels<Src, Channels, Taps>(middle, pixels); }
 
   template <bool Usual> void make(const Src* p, int16_t* out) const {
-    const PairSums<Weights> sum = exactSum<Channels>(p, pairs, Taps > 0 ? Taps : taps);
+    const SixteenSums<Weights> sums = exactSums<Channels>(p, pairs, Taps > 0 ? Taps : taps);
 
     // Sums of 16 bits are converted in the upper half of 32: 65536 times as large, which changes no other bit.
-    const Floats factor = kWidth == 16 ? reciprocal / 65536.0f : reciprocal;
+    constexpr bool areShorts = std::is_same_v<Weights, SignedBytes>;
+    const Floats factor = areShorts ? reciprocal / 65536.0f : reciprocal;
     const auto quotient = [&](Ints x) {
       const Floats q = toFloats(x) * factor;
       return Usual ? roundToInts(q) : truncateToInts(q);
     };
-    if constexpr (kWidth == 8) {
-      storeSaturated<Channels>({quotient(sum.a), quotient(sum.b)}, out);
-    } else {
-      const PairSums<Weights> inOrder = sorted<Channels>(sum);
+    if constexpr (areShorts) {
+      const PairSums<Weights> inOrder = sorted<Channels>(sums.part[0]);
       const auto quotients = [&](Shorts x) {
         return saturateToShorts(quotient((Ints)zipLow(Shorts{}, x)), quotient((Ints)zipHigh(Shorts{}, x)));
       };
       store(out, quotients(inOrder.a));
       store(out + 8, quotients(inOrder.b));
+    } else {
+      for (const auto& sum : sums.part) {
+        storeSaturated<Channels>({quotient(sum.a), quotient(sum.b)}, out);
+        out += 8;
+      }
     }
   }
 };
@@ -119,9 +124,6 @@ struct GroupedSums {
   }
 };
 
-inline Floats readFloats(const float* p) { return load<Floats>(p); }
-inline Floats readFloats(const int16_t* p) { return toFloats(lowInts(load8Bytes<Shorts>(p))); }
-
 // Sums of floats, whose taps were divided beforehand. With one channel, kernels of 3 or 5 taps have an order of their
 // own, and symmetric ones add pixels of the same weight first.
 template <int Channels, int Taps, bool Symmetric> struct InexactSums {
@@ -138,7 +140,7 @@ template <int Channels, int Taps, bool Symmetric> struct InexactSums {
   template <bool Usual, int N, class Value> void make(const Value* p, int16_t* out) const {
     const auto x = [&](int64_t k) {
       Group<Floats, N> values;
-      for (int i = 0; i < N; ++i) values.part[i] = readFloats(p + k * Channels + i * kWidth);
+      for (int i = 0; i < N; ++i) values.part[i] = fourFloats(anywhere(p + k * Channels + i * kWidth));
       return values;
     };
     const Group<Floats, N> sum = add<Usual>(x, [&](int64_t k) { return x(k) * weights[k]; });
@@ -229,15 +231,9 @@ template <class Weights, class Src, int Channels> void filterExactly(const Integ
   const auto* const pairs = takePairs<Weights>(scratch, f.kernel, f.kernelSize);
   auto* const ends = takeEnds<Channels, Src>(scratch, f.kernelSize);
   const Floats reciprocal = spread(1 / float(f.divisor));
-  const auto filter = [&](auto taps) {
+  withTaps(f.kernelSize, [&](auto taps) {
     filterRows(f, ExactSums<Src, Channels, taps, Weights>{pairs, f.kernelSize, reciprocal}, ends);
-  };
-  if (f.kernelSize == 3)
-    filter(std::integral_constant<int, 3>());
-  else if (f.kernelSize == 5)
-    filter(std::integral_constant<int, 5>());
-  else
-    filter(std::integral_constant<int, 0>());
+  });
 }
 
 template <int Channels> void filter(const IntegerRowFilter<uint8_t, Channels>& f) {
@@ -278,7 +274,11 @@ template <int Channels> void filterInexactly(const IntegerRowFilter<int16_t, Cha
   filterRows(f, InexactSums<Channels, 0, false>{weights, taps}, ends);
 }
 
-void filter(const IntegerRowFilter<int16_t, 3>& f) { filterInexactly(f); }
+void filter(const IntegerRowFilter<int16_t, 3>& f) {
+  // Taps that were divided by a power of two lose nothing, and floats hold all integers up to 2^24.
+  if (isPowerOfTwo(f.divisor) && sumOfMagnitudes(f.kernel, f.kernelSize) <= 512) return filterExactly<Shorts>(f);
+  filterInexactly(f);
+}
 
 void filter(const IntegerRowFilter<int16_t, 1>& f) {
   const int64_t taps = f.kernelSize, magnitude = sumOfMagnitudes(f.kernel, taps);

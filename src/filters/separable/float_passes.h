@@ -6,22 +6,11 @@
 
 #include <type_traits>
 
-#include "filters/exact_sums.h"
 #include "filters/ordered_sums.h"
 #include "filters/row_parts.h"
 #include "filters/row_ring.h"
 
 namespace kel::filters {
-
-// Calls fixed(std::integral_constant<int, N>) with 3 or 5 taps or, for any other number, 0.
-template <class F> void withTaps(int64_t taps, F fixed) {
-  if (taps == 3)
-    fixed(std::integral_constant<int, 3>());
-  else if (taps == 5)
-    fixed(std::integral_constant<int, 5>());
-  else
-    fixed(std::integral_constant<int, 0>());
-}
 
 // Kernels of integers come with a divisor, by whose reciprocal the sums of both halves are multiplied. With those of
 // floats it is 1.
@@ -122,8 +111,8 @@ template <int Taps, class Dst>
 void combineRows(const RowRing<float>& ring, const float* kernel, float reciprocal, Dst* out) {
   const int64_t taps = ring.taps(), top = ring.top(), length = ring.length();
   const ColumnSums<Dst> sums{spread(reciprocal)};
-  const auto fill = [&](const float* weights, const auto& rows, auto order) {
-    fillAllSums<Taps, 16>(sums, weights, taps, rows, order, out, length);
+  const auto fill = [&](const float* weights, const auto& row, auto order) {
+    fillAllSums<Taps, 16>(sums, weights, taps, row, order, out, length);
   };
 
   // Where a window has its top in the middle of the ring, the rows from there to the ring's end are added before
@@ -135,20 +124,18 @@ void combineRows(const RowRing<float>& ring, const float* kernel, float reciproc
     return fill(
         kernel, [ring](int64_t k) { return ring[k]; }, order);
   }
-  struct {
-    const float* row[Taps ? Taps : 14];
-    const float* operator()(int64_t k) const { return row[k]; }
-  } rows;
+  const float* rows[Taps ? Taps : 14];
   float weights[Taps ? Taps : 14];
   for (int64_t k = 0; k < taps; ++k) {
     const int64_t tap = Taps && top ? k : k < toEnd ? toEnd - 1 - k : taps - 1 - (k - toEnd);
-    rows.row[k] = ring[tap];
+    rows[k] = ring[tap];
     weights[k] = kernel[tap];
   }
+  const auto row = [rows](int64_t k) { return rows[k]; };
   if (Taps == 5 && std::is_same_v<Dst, float> && top == 1)
-    fill(weights, rows, evenAndOdd);
+    fill(weights, row, evenAndOdd);
   else
-    fill(weights, rows, inOrderFromZero);
+    fill(weights, row, inOrderFromZero);
 }
 
 }  // namespace kel::filters

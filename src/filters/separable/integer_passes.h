@@ -1,5 +1,5 @@
-// The two halves of a separable filter for bytes whose sums are small: in exact integers, where every order of
-// additions gives the same.
+// The two halves of a separable filter whose sums are small: in exact integers, where every order of additions gives
+// the same.
 #pragma once
 
 #include <cstring>
@@ -31,26 +31,30 @@ template <int Width, class Out, class Make> void inVectors(Out* out, int64_t n, 
 
 // Filters a row into floats, which are multiplied by the reciprocal, or into the sums themselves if they have 16
 // bits. The scratch of the parts has 32 bytes more than they need.
-template <int Taps, int Channels, class Weights, class Out>
-[[gnu::flatten]] void filterRowExactly(const RowParts<uint8_t, Channels>& parts, const Weights* pairs, float reciprocal,
-                                       const uint8_t* row, Out* out) {
-  constexpr int width = sizeof(Weights) / sizeof(Weights{}[0]);
+template <int Taps, class Src, int Channels, class Weights, class Out>
+[[gnu::flatten]] void filterRowExactly(const RowParts<Src, Channels>& parts, const Weights* pairs, float reciprocal,
+                                       const Src* row, Out* out) {
+  constexpr int width = 16, half = 8 / sizeof(Weights{}[0]);
   const int64_t taps = Taps ? Taps : parts.taps;
-  parts.forEach(row, out, [&](RowPart part, const uint8_t* window, Out* to, int64_t pixels) {
+  parts.forEach(row, out, [&](RowPart part, const Src* window, Out* to, int64_t pixels) {
     const int64_t n = pixels * Channels;
     if (n < width && part == RowPart::middle) {
       // A vector would read more of the image than there is.
-      std::memcpy(parts.scratch, window, size_t(n + (taps - 1) * Channels));
+      std::memcpy(parts.scratch, window, size_t(n + (taps - 1) * Channels) * sizeof(Src));
       window = parts.scratch;
     }
-    inVectors<width>(to, n, [=](int64_t i, Out* sums) {
-      const auto sum = sorted<Channels>(exactSum<Channels>(window + i, pairs, taps));
-      if constexpr (std::is_same_v<Out, float>) {
-        store(sums, toFloats(sum.a) * reciprocal);
-        store(sums + width / 2, toFloats(sum.b) * reciprocal);
-      } else {
-        store(sums, sum.a);
-        store(sums + width / 2, sum.b);
+    inVectors<width>(to, n, [=](int64_t i, Out* next) {
+      const SixteenSums<Weights> sums = exactSums<Channels>(window + i, pairs, taps);
+      for (const auto& vector : sums.part) {
+        const auto [a, b] = sorted<Channels>(vector);
+        if constexpr (std::is_same_v<Out, float>) {
+          store(next, toFloats(a) * reciprocal);
+          store(next + half, toFloats(b) * reciprocal);
+        } else {
+          store(next, a);
+          store(next + half, b);
+        }
+        next += 2 * half;
       }
     });
   });

@@ -63,11 +63,14 @@ template <class Src, int Channels> struct SeparableFilter {
   [[gnu::noinline]] void run(uint8_t* buffer) const {
     Scratch scratch(buffer);
     bool exactRows = false;
+    // Floats hold all integers up to 2^24.
     if constexpr (std::is_same_v<Src, uint8_t>) {
       const int64_t rowSum = sumOfMagnitudes(rowKernel, kernelWidth);
       if (rowSum <= INT8_MAX && runInIntegers(scratch, 255 * rowSum)) return;
-      // Floats hold all integers up to 2^24. The sum of 3 or 5 products is rounded once in any case.
+      // The sum of 3 or 5 products is rounded once in any case.
       exactRows = 255 * rowSum <= 1 << 24 || kernelWidth == 3 || kernelWidth == 5;
+    } else if constexpr (std::is_same_v<Src, int16_t>) {
+      exactRows = sumOfMagnitudes(rowKernel, kernelWidth) <= 512;
     }
     runInFloats(scratch, exactRows);
   }
@@ -90,7 +93,7 @@ template <class Src, int Channels> struct SeparableFilter {
     const auto combine = [&](auto* out) {
       withTaps(kernelHeight, [&](auto taps) { combineRows<taps>(ring, column, reciprocal, out); });
     };
-    if constexpr (std::is_same_v<Src, uint8_t>) {
+    if constexpr (std::is_same_v<Tap, int16_t>) {
       if (exactRows) {
         const Shorts* const pairs = takePairs<Shorts>(scratch, rowKernel, kernelWidth);
         const auto filter = [&](const Src* from, float* out) {
@@ -107,11 +110,10 @@ template <class Src, int Channels> struct SeparableFilter {
   // If all sums are small, and dividing them is a shift, floats would be exact as well. `highest` is what a row can
   // become at most.
   bool runInIntegers(Scratch scratch, int64_t highest) const {
-    const uint32_t magnitude = divisor < 0 ? -uint32_t(divisor) : uint32_t(divisor);
     const int64_t columnSum = sumOfMagnitudes(columnKernel, kernelHeight);
-    if (!std::has_single_bit(magnitude) || highest * columnSum >= 1 << 24) return false;
+    if (!isPowerOfTwo(divisor) || highest * columnSum >= 1 << 24) return false;
     highest *= columnSum;
-    const int shift = std::min(2 * std::countr_zero(magnitude), 24);
+    const int shift = std::min(2 * std::countr_zero(uint32_t(divisor)), 24);
     const bool positive = !hasNegativeTap(rowKernel, kernelWidth) && !hasNegativeTap(columnKernel, kernelHeight);
     const bool fitsWords = positive && highest <= UINT16_MAX && highest >> shift <= INT16_MAX && shift < 16;
 

@@ -145,6 +145,14 @@ TEST(Eigenvalues, EverySizeBorderAndKernel) {
   }
 }
 
+// Large images are processed in bands.
+TEST(Eigenvalues, TallImages) {
+  for (const int border : {+kelBorderReplicate, kelBorderMirror | kelBorderInMemTop, +kelBorderInMem}) {
+    check<uint8_t>({9, 300}, {kelEigenKernelSobel, 5, 5, border}, 1);
+    check<float>({9, 300}, {kelEigenKernelSobel, 5, 5, border}, 1);
+  }
+}
+
 TEST(Eigenvalues, PixelsWithoutTwoDirections) {
   struct Case {
     const char* name;
@@ -174,7 +182,7 @@ TEST(Eigenvalues, PixelsWithoutTwoDirections) {
 
 TEST(Eigenvalues, PlainFormsReplicateAndMayOverwriteTheirSource) {
   const Request r{kelEigenKernelScharr, 3, 5, kelBorderReplicate};
-  const KelSize size{37, 11};
+  const KelSize size{37, 300};
   Image<float> image(size.width, size.height), expected(size.width, size.height);
   image.randomize(1, 0, 255);
   ASSERT_EQ(find(image.at(), image.step, 0.0f, expected, r), kelOk);
@@ -206,7 +214,7 @@ TEST(Eigenvalues, PlainForms) {
 }
 
 TEST(Eigenvalues, RefusesWhatItCannotDo) {
-  float pixels[64] = {}, out[6 * 64], untouched = out[0] = 5;
+  float pixels[64] = {}, out[6 * 64] = {5};
   uint8_t buffer[8192];
   struct Call {
     KelResult expected;
@@ -235,7 +243,7 @@ TEST(Eigenvalues, RefusesWhatItCannotDo) {
               c.expected)
         << "call " << &c - calls;
   }
-  EXPECT_EQ(out[0], untouched);
+  EXPECT_EQ(out[0], 5);
 }
 
 TEST(Eigenvalues, BufferSizes) {

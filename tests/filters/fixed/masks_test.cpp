@@ -108,7 +108,7 @@ TEST(Masks, ResultsBesideTheirSource) {
   }
 }
 
-// The widest mean of bytes: every sum that nine or 25 pixels can have.
+// Every sum that nine or 25 bytes can have.
 TEST(Masks, MeansAreRoundedExactly) {
   for (const int taps : {3, 5}) {
     const int most = 255 * taps * taps;
