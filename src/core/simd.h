@@ -125,7 +125,7 @@ inline Bytes zipHigh(Bytes a, Bytes b) { return (Bytes)_mm_unpackhi_epi8((__m128
 inline Longs shiftUp(Longs v, int64_t bits) { return (Longs)_mm_sll_epi64((__m128i)v, _mm_cvtsi64_si128(bits)); }
 inline Longs shiftDown(Longs v, int64_t bits) { return (Longs)_mm_srl_epi64((__m128i)v, _mm_cvtsi64_si128(bits)); }
 
-// --- Sums ---
+// --- Sums, products and roots ---
 
 // a0*b0 + a1*b1, a2*b2 + a3*b3, ...: exact, but for four factors of -32768.
 inline Ints dotPairs(Shorts a, Shorts b) { return (Ints)_mm_madd_epi16((__m128i)a, (__m128i)b); }

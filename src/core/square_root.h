@@ -1,3 +1,4 @@
+// Square roots, exact or estimated by the processor and refined.
 #pragma once
 
 #include "core/simd.h"

@@ -16,8 +16,8 @@
 #include <initializer_list>
 
 #include "core/border.h"
-#include "core/function_reference.h"
 #include "core/scratch.h"
+#include "filters/function_reference.h"
 
 namespace kel::filters {
 

@@ -16,15 +16,18 @@ template <class T, class Point, class Filter> void check(bool largest, Point& po
     ASSERT_EQ(point(a.at(), b.at(), b.at(), uint32_t(width)), kelOk);
     ASSERT_TRUE(test::same(expected, b)) << "width " << width;
 
-    for (const auto& [size, anchor] : {std::pair{1, 0}, {3, 1}, {2, 0}, {6, 5}, {63, 20}, {100, 70}, {200, 0}}) {
+    struct Window {
+      int size, anchor;
+    };
+    for (const Window w : {Window{1, 0}, {3, 1}, {2, 0}, {6, 5}, {63, 20}, {100, 70}, {200, 0}}) {
       expected.fill([&](int x, int, int) {
         T found = a.get(x, 0);
-        for (int i = std::max(x - anchor, 0); i < std::min(x - anchor + size, width); ++i)
+        for (int i = std::max(x - w.anchor, 0); i < std::min(x - w.anchor + w.size, width); ++i)
           found = extreme(found, a.get(i, 0));
         return found;
       });
-      filter(a.at(), out.at(), width, size, anchor);
-      ASSERT_TRUE(test::same(expected, out)) << size << " from " << anchor << ", width " << width;
+      filter(a.at(), out.at(), width, w.size, w.anchor);
+      ASSERT_TRUE(test::same(expected, out)) << w.size << " from " << w.anchor << ", width " << width;
     }
   }
 }

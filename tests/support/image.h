@@ -18,11 +18,7 @@
 namespace kel::test {
 
 // Is this the slow build? Sweeps over thousands of sizes take fewer of them then.
-#if defined(__SANITIZE_ADDRESS__)
-inline constexpr bool kSanitized = true;
-#else
-inline constexpr bool kSanitized = false;
-#endif
+inline constexpr bool kSanitized = KELCV_SANITIZED;
 
 // `size` readable and writable bytes between two unreadable pages, filled with `mark`. They touch the
 // page behind them, or the page before them if `atStart`, with `shift` marked bytes in between.

@@ -8,10 +8,10 @@
 #include <cstring>
 
 #include "core/buffer_size.h"
-#include "core/nonzero.h"
 #include "core/rows.h"
 #include "core/simd.h"
 #include "features/corners/fast_spec.h"
+#include "features/nonzero.h"
 
 namespace kel::features {
 namespace {

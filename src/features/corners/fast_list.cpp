@@ -1,9 +1,9 @@
 // Corners as a list instead of a map.
 #include <algorithm>
 
-#include "core/nonzero.h"
 #include "core/rows.h"
 #include "features/corners/fast_spec.h"
+#include "features/nonzero.h"
 
 using namespace kel;
 using namespace kel::features;

@@ -2,11 +2,11 @@
 // than their neighbours are found.
 //
 // Angle by angle: the votes of three neighbouring angles are all it takes to find the lines of the middle one.
-#include "core/nonzero.h"
 #include "core/numbers.h"
 #include "core/scratch.h"
 #include "core/simd.h"
 #include "features/hough/hough_grid.h"
+#include "features/nonzero.h"
 #include "kelcv/features.h"
 
 namespace kel::features {

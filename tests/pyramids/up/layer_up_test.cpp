@@ -134,7 +134,7 @@ template <class M> struct Twin {
     });
     result.fill([&](int x, int place, int c) {
       const float value = mean(place, source.height, false, [&](int y) { return rows.get(x, y + half, c); });
-      if constexpr (isBytes) return T(std::clamp(int32_t(std::min(value + 2097152, 0x1p30f)) >> 22, 0, 255));
+      if constexpr (isBytes) return T(std::min(int32_t(std::clamp(value + 2097152, 0.0f, 0x1p30f)) >> 22, 255));
       return isFloat ? T(value) : T(std::clamp(value, 0.0f, 65535.0f));
     });
   }

@@ -1,10 +1,11 @@
+// The bytes of a row that are not 0.
 #pragma once
 
 #include <bit>
 
 #include "core/simd.h"
 
-namespace kel {
+namespace kel::features {
 
 // Calls use(i) for every byte that is not 0, from first to last. Few are expected.
 template <class Use> void forNonzero(const uint8_t* bytes, int64_t n, Use use) {
@@ -19,4 +20,4 @@ template <class Use> void forNonzero(const uint8_t* bytes, int64_t n, Use use) {
   }
 }
 
-}  // namespace kel
+}  // namespace kel::features

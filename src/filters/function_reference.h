@@ -1,7 +1,7 @@
 // A function as an argument, whatever its type: what takes one is compiled once, not for each function.
 #pragma once
 
-namespace kel {
+namespace kel::filters {
 
 template <class Signature> class FunctionReference;
 template <class Result, class... Arguments> class FunctionReference<Result(Arguments...)> {
@@ -18,4 +18,4 @@ template <class Result, class... Arguments> class FunctionReference<Result(Argum
   Result (*call_)(const void*, Arguments...);
 };
 
-}  // namespace kel
+}  // namespace kel::filters
