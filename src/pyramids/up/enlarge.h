@@ -219,7 +219,6 @@ template <class T, int Channels, bool Wide, class Shares> class Enlargement {
       const float* const weights = weights_ + i * kernelSize_;
       if constexpr (kTogether == 1) {
         Sums sums{};
-#pragma GCC unroll 2  // shorter loops take longer where the compiler puts them in an unlucky place
         for (int k = 0; k < columns.count; ++k) {
           const bool isWhole = kMarksWhole && isWhole_[columns.first + k];
           sums = sums + Shares::ofPixels(pixelsAt(pixels + k * Channels), spread(weights[k]), isWhole);
