@@ -7,7 +7,7 @@
 namespace kel::pyramids {
 
 // The rounding of floats is part of the promised bits, but from 2^23 on it would take away all fractions. So from this
-// pixel on places are doubles. At a power of 2 both are the same, so none comes too early or too late.
+// pixel on places are doubles. It is a power of 2, where both agree: places never go back.
 inline int64_t firstFarPixel(float rate) { return (int64_t(1) << 22) >> ((rate > 2) + (rate > 4) + (rate > 8)); }
 
 struct FinerPlace {

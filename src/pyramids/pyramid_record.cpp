@@ -29,6 +29,7 @@ KelResult init(Pyramid** result, int maxLevel, Size size, float rate, uint8_t* b
   Pyramid pyramid{};
   pyramid.levelCount = countLevels(widen(size), rate, maxLevel);
   const int64_t levels = int64_t(pyramid.levelCount) + 1;
+  // Where the arrays lie is fixed, and so is the unused entry behind three of them.
   Scratch scratch(buffer + sizeof(Pyramid));
   pyramid.sizes = scratch.take<Size>(levels + 1, sizeof(Size));
   pyramid.images = scratch.take<uint8_t*>(levels + 1, 8);

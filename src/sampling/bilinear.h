@@ -197,7 +197,6 @@ void sampleWindow(const Sampler sampler, Rows<Src> src, Rows<Dst> dst, int64_t w
     for (int64_t x = 0; x < width; x += lanes) {
       const int64_t left = std::min(x, width - lanes);
       auto above = sampler.read(src[top] + left);
-#pragma GCC unroll 2  // spares copies between registers
       for (int64_t y = top; y < bottom; ++y) {
         const auto below = sampler.read(src[y + 1] + left);
         sampler.write(dst[y] + left, sampler.between(above, below));

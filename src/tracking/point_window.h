@@ -28,7 +28,7 @@ template <class T> struct Level {
 
 struct Limits {
   int maxSteps;
-  double shortest;  // square of the length of a step that is too short to go on
+  double squaredThreshold;  // of a step's length: a shorter one is the last
 };
 
 enum class Outcome {
@@ -73,7 +73,7 @@ template <class T> class PointWindow {
       const double scale = 1 / determinant;
       const double dx = (slopes.yy * d.x - slopes.xy * d.y) * scale, dy = (slopes.xx * d.y - slopes.xy * d.x) * scale;
       to = {float(to.x + dx), float(to.y + dy)};
-      if (limits.shortest > dx * dx + dy * dy) break;
+      if (limits.squaredThreshold > dx * dx + dy * dy) break;
 
       // There and back again: the truth lies in the middle.
       constexpr double same = 0.00034526698f;  // the root of FLT_EPSILON

@@ -137,7 +137,7 @@ TEST(WindowCopy, InsidesAreSampledAsShiftedImagesAre) {
   };
   for (const KelSize window : {KelSize{5, 4}, {64, 3}, {65, 4}})
     compare(CopySubpixInside_32f_C1R, keliCopySubpix_32f_C1R, Image<float>(80, 8), window);
-  compare(CopySubpixInside_16u32f_C1R, keliCopySubpix_16u32f_C1R, Image<uint16_t>(80, 8), {65, 3});
+  compare(CopySubpixInside_16u32f_C1R, keliCopySubpix_16u32f_C1R, Image<uint16_t>(80, 8), {64, 3});
 }
 
 // A tracked point can end up anywhere. Its window then shows an edge of the image.

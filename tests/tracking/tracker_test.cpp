@@ -256,11 +256,13 @@ TEST(Tracker, FindsTheWayOfTheCamera) {
 // On a regular pattern a step too far can lead to another one back, again and again: the truth lies in the middle.
 TEST(Tracker, StopsWhereItSwings) {
   const auto board = [](float x, float y) { return (int(x) / 2 + int(y) / 2) % 2 * 100; };
-  const Pyramid<float> first({28, 28}, 0, board),
-      second({28, 28}, 0, [&](float x, float y) { return board(x + 1, y); });
-  const Result<float> result(first, second, {{14, 14}}, 6, 0, 20, 0.001f, {28, 28});
-  EXPECT_EQ(result.status[0], 0);
-  EXPECT_NEAR(result.to[0].x, 13.2, 0.05);
+  const Pyramid<float> first({28, 28}, 0, board), aside({28, 28}, 0, [&](float x, float y) { return board(x + 1, y); }),
+      down({28, 28}, 0, [&](float x, float y) { return board(x, y + 1); });
+  for (const auto* second : {&aside, &down}) {
+    const Result<float> result(first, *second, {{14, 14}}, 6, 0, 20, 0.001f, {28, 28});
+    EXPECT_EQ(result.status[0], 0);
+    EXPECT_NEAR(second == &aside ? result.to[0].x : result.to[0].y, 13.2, 0.05);
+  }
 }
 
 // Black and white next to each other: sums of their products do not fit into 32 bits.

@@ -39,7 +39,6 @@ struct RowOfFloats {
 template <int Spacing, class Lines, class Sum>
 void sumFloats(Lines lines, int64_t from, int64_t to, float* out, Sum sum) {
   int64_t i = from;
-#pragma GCC unroll 2  // shorter loops take longer where the compiler puts them in an unlucky place
   for (; i + 3 + (Spacing - 1) < to; i += 4) store(out + i, sum(FloatNeighbours<Floats, Spacing, Lines>{lines, i}));
   for (; i < to; ++i) store(out + i, sum(FloatNeighbours<float, Spacing, Lines>{lines, i}));
 }

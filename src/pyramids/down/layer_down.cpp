@@ -95,11 +95,11 @@ template <int Channels, bool Wide, class Value> void shortenRow(Value* row, int6
     std::memcpy(row + x * Channels, &value, Channels * sizeof(Value));
   };
   int64_t x = 0;
+  // Only the last pixel can lie on the last one of the source, which has no neighbour: it is left to the loop below.
   for (const int64_t end = std::min(to, firstFarPixel(rate)); x + 4 < end; x += 4) {
     const Floats place = toFloats(spread(int32_t(x)) + Ints{0, 1, 2, 3}) * rate;
     const Ints before = truncateToInts(place);
     const Floats fraction = place - toFloats(before);
-    if (before[3] + 1 >= from) break;
     if constexpr (Channels == 1) {
       const auto pair = [=](int i) { return load8Bytes<V>(row + before[i]); };
       const V lower = zipLow(pair(0), pair(1)), upper = zipLow(pair(2), pair(3));

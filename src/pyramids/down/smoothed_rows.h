@@ -1,8 +1,9 @@
 // The rows of an image, smoothed by a symmetric kernel: along the rows first, then down the columns.
 //
 // Source rows go through the first pass when they come within reach of the kernel, into a ring of as many
-// rows as the kernel has taps. Beyond its edges the image is mirrored, but a part of one can have the rows above or
-// below it read from memory. Where only every second column is wanted, the others are never computed.
+// rows as the kernel has taps. Beyond its edges the image is mirrored. A part of one can have the rows above or below
+// it read from memory, though no level needs that. Where only every second column is wanted, the others are never
+// computed.
 #pragma once
 
 #include <algorithm>

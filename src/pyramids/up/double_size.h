@@ -5,6 +5,7 @@
 
 #include "core/buffer_size.h"
 #include "core/extend.h"
+#include "core/floats.h"
 #include "pyramids/up/doubling_taps.h"
 
 namespace kel::pyramids {
@@ -12,8 +13,7 @@ namespace kel::pyramids {
 // As many pixels as there are lanes for their sums.
 inline void loadPixels(const uint8_t* p, Shorts& out) { out = lowShorts(load8Bytes<Bytes>(p)); }
 inline void loadPixels(const uint8_t* p, Ints& out) { out = lowInts(load4Bytes<Bytes>(p)); }
-inline void loadPixels(const uint16_t* p, Floats& out) { out = toFloats(lowInts(load8Bytes<Words>(p))); }
-inline void loadPixels(const float* p, Floats& out) { out = load<Floats>(p); }
+template <class T> void loadPixels(const T* p, Floats& out) { out = fourFloats(anywhere(p)); }
 
 inline void storePixels(Several<int16_t> means, uint8_t* out) { store(out, saturateToBytes(means.v[0], means.v[1])); }
 inline void storePixels(Several<int32_t> means, uint8_t* out) {

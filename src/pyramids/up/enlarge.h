@@ -6,6 +6,7 @@
 
 #include "core/buffer_size.h"
 #include "core/extend.h"
+#include "core/floats.h"
 #include "core/numbers.h"
 #include "core/scratch.h"
 #include "core/simd.h"
@@ -219,10 +220,9 @@ template <class T, int Channels, bool Wide, class Shares> class Enlargement {
       const float* const weights = weights_ + i * kernelSize_;
       if constexpr (kTogether == 1) {
         Sums sums{};
-#pragma GCC unroll 2  // shorter loops take longer where the compiler puts them in an unlucky place
         for (int k = 0; k < columns.count; ++k) {
           const bool isWhole = kMarksWhole && isWhole_[columns.first + k];
-          sums = sums + Shares::ofPixels(pixelsAt(pixels + k * Channels), spread(weights[k]), isWhole);
+          sums = sums + Shares::ofPixels(fourFloats(anywhere(pixels + k * Channels)), spread(weights[k]), isWhole);
         }
         store(out + i * Channels, Shares::rowMeans(sums, spread(columns.scales[0])));
       } else {
@@ -256,15 +256,6 @@ template <class T, int Channels, bool Wide, class Shares> class Enlargement {
     store(out, __builtin_shufflevector(first, c, 0, 1, 4, 2));
     store(out + 4, __builtin_shufflevector(__builtin_shufflevector(first, c, 3, 5, 3, 5), last, 0, 1, 4, 5));
     store(out + 8, __builtin_shufflevector(last, c, 6, 2, 3, 7));
-  }
-
-  static Floats pixelsAt(const T* p) {
-    if constexpr (std::is_same_v<T, float>)
-      return load<Floats>(p);
-    else if constexpr (sizeof(T) == 2)
-      return toFloats(lowInts(load8Bytes<Words>(p)));
-    else
-      return toFloats(lowInts(load4Bytes<Bytes>(p)));
   }
 
   void combineRows(int count, float scale, T* out) const {

@@ -8,7 +8,6 @@ namespace {
 
 using test::Image;
 using test::kSanitized;
-
 using test::mirrored;
 
 // The functions for one kind of image.

@@ -9,7 +9,6 @@ namespace {
 
 using test::Image;
 using test::kSanitized;
-
 using test::mirrored;
 
 // The functions for one kind of image.
@@ -144,6 +143,7 @@ template <class M> void expectEnlarged(const M& member, double low, double high)
   using T = typename M::Value;
   using Kernel = std::vector<typename M::TapValue>;
   for (const Kernel& kernel : {Kernel{1, 2, 1},
+                               {3, 5, 3},
                                {1, 4, 6, 4, 1},
                                {-1, 4, -1},
                                {-1, -2, 6, -2, -1},
