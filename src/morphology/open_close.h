@@ -22,8 +22,6 @@ template <class T> Rows<T> takeImage(Scratch& scratch, int64_t width, int64_t he
   return {reinterpret_cast<T*>(scratch.take<uint8_t>(step * height, 32)), step};
 }
 
-constexpr Op opposite(Op op) { return op == Op::Dilate ? Op::Erode : Op::Dilate; }
-
 struct Steps {
   KelBorderKind first, second;  // border words
   KelSizeL size;                // of what the first step makes,
