@@ -43,12 +43,7 @@ template <Op op> class Spread {
 
   // The results for so many bytes, which are whole vectors; column(i) gives the vector that begins at byte i.
   template <class Column> void write(int64_t bytes, Column column, uint8_t* out) {
-    int64_t i = 0;
-    for (; i + 16 < bytes; i += 32) {  // in twos, which takes an eighth less time
-      store(out + i, next(column(i + 16)));
-      store(out + i + 16, next(column(i + 32)));
-    }
-    if (i < bytes) store(out + i, next(column(i + 16)));
+    for (int64_t i = 0; i < bytes; i += 16) store(out + i, next(column(i + 16)));
   }
 
  private:
