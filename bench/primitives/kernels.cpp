@@ -2,8 +2,8 @@
 
 #include "primitives/convert.h"
 #include "primitives/half_floats.h"
+#include "primitives/image_thresholds.h"
 #include "primitives/roots.h"
-#include "primitives/thresholds.h"
 #include "support.h"
 
 using namespace kel;

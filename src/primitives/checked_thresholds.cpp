@@ -1,6 +1,6 @@
-#include "primitives/threshold.h"
+#include "primitives/checked_thresholds.h"
 
-#include "primitives/thresholds.h"
+#include "primitives/image_thresholds.h"
 
 namespace kel {
 namespace {
