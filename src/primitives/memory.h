@@ -30,8 +30,8 @@ KelResult Set_8u_C1R(uint8_t value, uint8_t* dst, int32_t dstStep, KelSize size)
 KelResult Set_16u_C1R(uint16_t value, uint16_t* dst, int32_t dstStep, KelSize size);
 
 // Source and destination must not overlap.
-template <class T, int Channels>
-KelResult copyRegion(const T* src, int32_t srcStep, T* dst, int32_t dstStep, KelSize size);
+template <class T, int Channels, class Size = KelSize>
+KelResult copyRegion(const T* src, decltype(Size::width) srcStep, T* dst, decltype(Size::width) dstStep, Size size);
 
 inline constexpr auto& Copy_8u_C1R = copyRegion<uint8_t, 1>;
 inline constexpr auto& Copy_8u_C3R = copyRegion<uint8_t, 3>;
@@ -41,6 +41,7 @@ inline constexpr auto& Copy_16u_C4R = copyRegion<uint16_t, 4>;
 inline constexpr auto& Copy_32f_C1R = copyRegion<float, 1>;
 inline constexpr auto& Copy_32f_C3R = copyRegion<float, 3>;
 inline constexpr auto& Copy_32f_C4R = copyRegion<float, 4>;
+inline constexpr auto& Copy_8u_C1R_L = copyRegion<uint8_t, 1, KelSizeL>;
 
 // Copies the first three channels of four; the destination keeps its own fourth.
 template <class T> KelResult copyThreeOfFour(const T* src, int32_t srcStep, T* dst, int32_t dstStep, KelSize size);

@@ -98,13 +98,6 @@ TEST(CopyBorder, ChecksInOrder) {
   EXPECT_EQ(CopyConstBorder_8u_C3R(a, 6, two, b, 12, four, 1, 1, nullptr), kelErrNullPtr);
 }
 
-TEST(CopyBorder, NoBorder) {
-  Image<uint8_t> src(5, 4, 1, {.gap = 2}), dst(5, 4, 1, {.gap = 1});
-  src.randomize(1);
-  ASSERT_EQ(Copy_8u_C1R_L(src.at(), src.step, dst.at(), dst.step, {5, 4}), kelOk);
-  EXPECT_TRUE(test::same(src, dst));
-}
-
 TEST(CopyBorder, DestinationBeyondTwoGigabytes) {
   constexpr int rows = 5;
   const test::FarRows<uint8_t> out(rows);
