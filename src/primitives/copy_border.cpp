@@ -68,12 +68,13 @@ KelResult BorderCopy<T, Channels, Size>::constant(const T* src, Length srcStep, 
                                                   Size dstSize, Length top, Length left, Value value) {
   if (const KelResult failed = check<T>({src, srcStep}, widen(srcSize), {dst, dstStep}, widen(dstSize), top, left))
     return failed;
-  const T* pixel;
+  const T* passed;
   if constexpr (Channels == 1)
-    pixel = &value;
+    passed = &value;
   else
-    pixel = value;
-  if (!pixel) return kelErrNullPtr;
+    passed = value;
+  if (!passed) return kelErrNullPtr;
+  const OwnPixel<T, Channels> pixel(passed);
   extend<Channels, T>(kelBorderConst, {src, srcStep}, widen(srcSize), {dst, dstStep}, widen(dstSize), top, left, pixel);
   return kelOk;
 }

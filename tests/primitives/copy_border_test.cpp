@@ -10,7 +10,8 @@ using test::Image;
 struct Widths {
   int left, top, right, bottom;
 };
-constexpr Widths kWidths[] = {{0, 0, 0, 0}, {1, 1, 1, 1}, {2, 0, 3, 5}, {0, 4, 7, 0}, {16, 9, 17, 2}, {37, 21, 5, 40}};
+constexpr Widths kWidths[] = {{0, 0, 0, 0}, {0, 0, 1, 2},   {1, 1, 1, 1},   {2, 0, 3, 5},
+                              {0, 4, 7, 0}, {16, 9, 17, 2}, {37, 21, 5, 40}};
 
 template <class T, int Channels, class Size> void checkBorderCopies() {
   using Copy = BorderCopy<T, Channels, Size>;
@@ -37,11 +38,13 @@ template <class T, int Channels, class Size> void checkBorderCopies() {
         const auto expected = expect(kind);
         Image<T> out(width, height, Channels, {.gap = 1});
         if (kind == kelBorderConst) {
+          // The value may lie where the copy goes.
+          std::memcpy(out.at(), value, sizeof(T) * Channels);
           typename Copy::Value pixel;
           if constexpr (Channels == 1)
             pixel = value[0];
           else
-            pixel = value;
+            pixel = out.at();
           ASSERT_EQ(Copy::constant(source.at(), source.step, inner, out.at(), out.step, outer, top, left, pixel),
                     kelOk);
           ASSERT_TRUE(test::same(*expected, out));
