@@ -7,8 +7,8 @@
 // destination pointers are equal, the region already lies in the destination: the pointer is that of
 // the region's first pixel, and only the border is written. 16-bit entries serve signed pixels too.
 //
-// All entries of both interfaces are one template over pixel type, channels and size type. Checked are pointers, steps
-// below 1, sizes with the place of the source, and then the value.
+// All entries of both interfaces are one template over pixel type, channels and size type. Steps, which must be 1 at
+// least, are checked before sizes, and the value last.
 #pragma once
 
 #include <type_traits>

@@ -6,7 +6,7 @@
 
 namespace kel {
 
-// --- Ranges: kernels check nothing, the others their pointers and count ---
+// --- Ranges ---
 
 inline void ZeroKernel_8u(void* dst, int64_t bytes) { std::memset(dst, 0, size_t(bytes)); }
 inline void CopyKernel_8u(const void* src, void* dst, int64_t bytes) { std::memcpy(dst, src, size_t(bytes)); }
@@ -24,7 +24,7 @@ KelResult Set_32f(float value, float* dst, int32_t n);
 void Set_32s(int32_t value, int32_t* dst, int64_t n);
 void Set_64f(double value, double* dst, int64_t n);
 
-// --- Image regions: pointers, then the size are checked; any step works, negative ones too ---
+// --- Image regions: any step works, negative ones too ---
 
 KelResult Set_8u_C1R(uint8_t value, uint8_t* dst, int32_t dstStep, KelSize size);
 KelResult Set_16u_C1R(uint16_t value, uint16_t* dst, int32_t dstStep, KelSize size);
