@@ -46,7 +46,7 @@ struct Mask {
 // One maximum for each member; the compiler works on whole vectors.
 template <class T> void plainDilate(const Mask& mask, const Frame<T>& from, const Frame<T>& to) {
   const int left = (mask.size.width - 1) / 2, top = (mask.size.height - 1) / 2;
-  const int right = mask.size.width / 2, bottom = mask.size.height / 2;
+  const int end = from.width - mask.size.width / 2, bottom = mask.size.height / 2;
   for (int y = top; y < from.height - bottom; ++y) {
     T* __restrict const out = to.row(y);
     std::fill_n(out, from.width, T(0));
@@ -54,7 +54,7 @@ template <class T> void plainDilate(const Mask& mask, const Frame<T>& from, cons
       for (int i = 0; i < mask.size.width; ++i) {
         if (!mask.members[size_t(j * mask.size.width + i)]) continue;
         const T* const in = from.row(y + j - top) + i - left;
-        for (int x = left; x < from.width - right; ++x) out[x] = in[x] > out[x] ? in[x] : out[x];
+        for (int x = left; x < end; ++x) out[x] = in[x] > out[x] ? in[x] : out[x];
       }
     }
   }

@@ -7,12 +7,15 @@ using namespace kel::bench;
 
 // What anyone would write for the pixels that have all their neighbours.
 template <class T, class Value> void plainDilation(const Frame<T>& from, const Frame<T>& to, const Value* mask) {
+  const int width = from.width;
   for (int y = 1; y < from.height - 1; ++y) {
-    for (int x = 1; x < from.width - 1; ++x) {
+    const T* const rows[] = {from.row(y - 1), from.row(y), from.row(y + 1)};
+    T* __restrict const out = to.row(y);
+    for (int x = 1; x < width - 1; ++x) {
       Value best = 0;
-      for (int v = -1; v <= 1; ++v)
-        for (int u = -1; u <= 1; ++u) best = std::max(best, from.row(y + v)[x + u] + mask[3 * v + u + 4]);
-      to.row(y)[x] = T(std::min<Value>(best, 255));
+      for (int v = 0; v < 3; ++v)
+        for (int u = 0; u < 3; ++u) best = std::max(best, rows[v][x + u - 1] + mask[3 * v + u]);
+      out[x] = T(std::min<Value>(best, 255));
     }
   }
 }

@@ -1,9 +1,10 @@
 #include <cmath>
 
+#include "core/square_root.h"
 #include "primitives/convert.h"
 #include "primitives/half_floats.h"
+#include "primitives/image_thresholds.h"
 #include "primitives/roots.h"
-#include "primitives/thresholds.h"
 #include "support.h"
 
 using namespace kel;
@@ -36,3 +37,11 @@ static Group conversions =
         .add("root 16u, plain loop", [] {
           for (int i = 0; i < n; ++i) wordsOut.data()[i] = uint16_t(std::lrint(std::sqrt(double(words.data()[i]))));
         });
+
+template <class Root> static void plainRoots(Root root) {
+  for (int i = 0; i < n; ++i) floatsOut.data()[i] = root(floats.data()[i]);
+}
+static Group squareRoot = Group("square root of 1920 floats")
+                              .add("kelcv", [] { SqrtKernel_32f(floats.data(), floatsOut.data(), n); })
+                              .add("exact roots", [] { plainRoots(ScalarSqrt_32f); })
+                              .add("exact roots, vectorised", [] { plainRoots([](float x) { return std::sqrt(x); }); });

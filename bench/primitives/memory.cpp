@@ -1,7 +1,5 @@
-#include <cmath>
 #include <memory>
 
-#include "core/square_root.h"
 #include "primitives/copy_border.h"
 #include "primitives/memory.h"
 #include "support.h"
@@ -26,17 +24,6 @@ static struct Ranges {
     }
   }
 } ranges;
-
-// --- Square roots of a row ---
-
-static Frame<float> row(1920, 1), roots(1920, 1);
-template <class Root> void plainRoots(Root root) {
-  for (int i = 0; i < 1920; ++i) roots.data()[i] = root(row.data()[i]);
-}
-static Group squareRoot = Group("square root of 1920 floats")
-                              .add("kelcv", [] { SqrtKernel_32f(row.data(), roots.data(), 1920); })
-                              .add("exact roots", [] { plainRoots(ScalarSqrt_32f); })
-                              .add("exact roots, vectorised", [] { plainRoots([](float x) { return std::sqrt(x); }); });
 
 // --- Copying with a border ---
 

@@ -3,17 +3,20 @@
 
 #include "core/buffer_size.h"
 #include "core/rows.h"
+#include "core/simd.h"
 #include "morphology/morphology.h"
 
 namespace kel::morphology {
 
-// What a KelMorphBitSpec begins with. Callers keep it at any address, so it is read with load().
+// What a KelMorphBitSpec begins with. Callers keep it at any address, so it is read with loadBitMask().
 struct BitMask {
   const uint8_t* members;  // rows without gaps, 255 for a member and 0 for the others
   KelSizeL size;
   KelPoint anchor;  // the mask's pixel that lies over the result
   bool copies;      // no members: images stay as they are
 };
+inline BitMask loadBitMask(const KelMorphBitSpec* spec) { return load<BitMask>(spec); }
+inline BitMask loadBitMask(const KelMorphSpecL* spec) { return loadBitMask(load<KelMorphSpecL>(spec).bits); }
 
 // The pixel of a mask that lies over the result; where there are two, the left or upper one, or the other one in a mask
 // that was turned by 180 degrees.

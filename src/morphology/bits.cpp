@@ -5,7 +5,9 @@
 #include <functional>
 
 #include "core/buffer_size.h"
+#include "core/check.h"
 #include "core/memory.h"
+#include "morphology/exports.h"
 
 namespace kel::morphology {
 namespace {
@@ -43,12 +45,7 @@ template <Op op> class Spread {
 
   // The results for so many bytes, which are whole vectors; column(i) gives the vector that begins at byte i.
   template <class Column> void write(int64_t bytes, Column column, uint8_t* out) {
-    int64_t i = 0;
-    for (; i + 16 < bytes; i += 32) {  // in twos, which takes an eighth less time
-      store(out + i, next(column(i + 16)));
-      store(out + i + 16, next(column(i + 32)));
-    }
-    if (i < bytes) store(out + i, next(column(i + 16)));
+    for (int64_t i = 0; i < bytes; i += 16) store(out + i, next(column(i + 16)));
   }
 
  private:
@@ -249,38 +246,20 @@ template void morphBits<Op::Erode>(BitRows<const uint8_t>, BitRows<uint8_t>, Kel
 
 namespace {
 
-// The checks up to the border word, in their order.
-KelResult checkBits(BitRows<const uint8_t> source, BitRows<uint8_t> destination, KelSizeL size, KelBorderKind border,
-                    const void* spec, const void* buffer) {
+template <Op op, class Size, class Spec>
+KelResult morph(BitRows<const uint8_t> source, BitRows<uint8_t> destination, Size region, KelBorderKind border,
+                const uint8_t* value, const Spec* spec, uint8_t* buffer) {
+  const KelSizeL size = widen(region);
   if (!source.rows || !destination.rows || !spec || !buffer) return kelErrNullPtr;
   if (source.offset < 0 || destination.offset < 0 || isEmpty(size)) return kelErrSize;
   if (size.width > INT32_MAX || size.height > INT32_MAX) return kelErrSizeTooLarge;
-  const int64_t bytes = (size.width + 7) / 8;
-  if (source.rows.isShorterThan(bytes) || destination.rows.isShorterThan(bytes)) return kelErrStep;
+  if (const KelResult failed = checkSteps((size.width + 7) / 8, source.rows, destination.rows)) return failed;
   if (!isMorphologyBorder(border) || kindOf(border) == kelBorderMirror) return kelErrBorder;
-  return kelOk;
-}
-
-template <Op op>
-KelResult morph(BitRows<const uint8_t> source, BitRows<uint8_t> destination, KelSize roiSize, KelBorderKind border,
-                uint8_t value, const KelMorphBitSpec* spec, uint8_t* buffer) {
-  const KelSizeL size = widen(roiSize);
-  if (const KelResult failed = checkBits(source, destination, size, border, spec, buffer)) return failed;
-  if (source.rows.first() == destination.rows.first()) return kelErrInPlace;
-  morphBits<op>(source, destination, size, border, value != 0, load<BitMask>(spec), buffer);
-  return kelOk;
-}
-
-template <Op op>
-KelResult morph(BitRows<const uint8_t> source, BitRows<uint8_t> destination, KelSizeL size, KelBorderKind border,
-                const uint8_t* value, const KelMorphSpecL* spec, uint8_t* buffer) {
-  if (const KelResult failed = checkBits(source, destination, size, border, spec, buffer)) return failed;
-  const bool inPlace = source.rows.first() == destination.rows.first();
-  const bool needsValue = kindOf(border) == kelBorderConst;
-  if (inPlace && (op == Op::Dilate || value || !needsValue)) return kelErrInPlace;
-  if (needsValue && !value) return kelErrNullPtr;
-  morphBits<op>(source, destination, size, border, needsValue && *value, load<BitMask>(load<KelMorphSpecL>(spec).bits),
-                buffer);
+  const bool needsValue = kindOf(border) == kelBorderConst, lacksValue = needsValue && !value;
+  const bool isInPlace = source.rows.first() == destination.rows.first();
+  if (isInPlace && (op == Op::Dilate || !lacksValue)) return kelErrInPlace;
+  if (lacksValue) return kelErrNullPtr;
+  morphBits<op>(source, destination, size, border, needsValue && *value, loadBitMask(spec), buffer);
   return kelOk;
 }
 
@@ -289,27 +268,5 @@ KelResult morph(BitRows<const uint8_t> source, BitRows<uint8_t> destination, Kel
 
 using namespace kel::morphology;
 
-KelResult keliDilateBorder_1u_C1R(const uint8_t* pSrc, int srcStep, int srcBitOffset, uint8_t* pDst, int dstStep,
-                                  int dstBitOffset, KelSize roiSize, KelBorderKind borderType, uint8_t borderValue,
-                                  const KelMorphBitSpec* pSpec, uint8_t* pBuffer) {
-  return morph<Op::Dilate>({{pSrc, srcStep}, srcBitOffset}, {{pDst, dstStep}, dstBitOffset}, roiSize, borderType,
-                           borderValue, pSpec, pBuffer);
-}
-KelResult keliErodeBorder_1u_C1R(const uint8_t* pSrc, int srcStep, int srcBitOffset, uint8_t* pDst, int dstStep,
-                                 int dstBitOffset, KelSize roiSize, KelBorderKind borderType, uint8_t borderValue,
-                                 const KelMorphBitSpec* pSpec, uint8_t* pBuffer) {
-  return morph<Op::Erode>({{pSrc, srcStep}, srcBitOffset}, {{pDst, dstStep}, dstBitOffset}, roiSize, borderType,
-                          borderValue, pSpec, pBuffer);
-}
-KelResult keliDilate_1u_C1R_L(const uint8_t* pSrc, int64_t srcStep, int srcBitOffset, uint8_t* pDst, int64_t dstStep,
-                              int dstBitOffset, KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
-                              const KelMorphSpecL* pSpec, uint8_t* pBuffer) {
-  return morph<Op::Dilate>({{pSrc, srcStep}, srcBitOffset}, {{pDst, dstStep}, dstBitOffset}, roiSize, borderType,
-                           pBorderValue, pSpec, pBuffer);
-}
-KelResult keliErode_1u_C1R_L(const uint8_t* pSrc, int64_t srcStep, int srcBitOffset, uint8_t* pDst, int64_t dstStep,
-                             int dstBitOffset, KelSizeL roiSize, KelBorderKind borderType, const uint8_t* pBorderValue,
-                             const KelMorphSpecL* pSpec, uint8_t* pBuffer) {
-  return morph<Op::Erode>({{pSrc, srcStep}, srcBitOffset}, {{pDst, dstStep}, dstBitOffset}, roiSize, borderType,
-                          pBorderValue, pSpec, pBuffer);
-}
+EXPORT_FOR_BITS(Dilate, KelMorphBitSpec, KelMorphSpecL, morph, Op::Dilate)
+EXPORT_FOR_BITS(Erode, KelMorphBitSpec, KelMorphSpecL, morph, Op::Erode)

@@ -1,8 +1,9 @@
 // Differences of two images, the last step of top-hats, black-hats and gradients.
 #pragma once
 
+#include <algorithm>
+
 #include "core/rows.h"
-#include "morphology/bit_rows.h"
 
 namespace kel::morphology {
 

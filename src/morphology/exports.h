@@ -34,8 +34,9 @@
                                                                pBorderValue, pSpec, pBuffer);                         \
   }
 
-// The same for images of bits: FUNCTION<...>(source, destination, size, border, pointer to the value, spec, buffer).
-#define EXPORT_FOR_BITS(NAME, SPEC, FUNCTION, ...)                                                                    \
+// The same for images of bits, with both types of records: FUNCTION<...>(source, destination, size, border, pointer to
+// the value, spec, buffer).
+#define EXPORT_FOR_BITS(NAME, SPEC, SPEC_L, FUNCTION, ...)                                                            \
   KelResult keli##NAME##Border_1u_C1R(const uint8_t* pSrc, int srcStep, int srcBitOffset, uint8_t* pDst, int dstStep, \
                                       int dstBitOffset, KelSize roiSize, KelBorderKind borderType,                    \
                                       uint8_t borderValue, const SPEC* pSpec, uint8_t* pBuffer) {                     \
@@ -44,7 +45,7 @@
   }                                                                                                                   \
   KelResult keli##NAME##_1u_C1R_L(const uint8_t* pSrc, int64_t srcStep, int srcBitOffset, uint8_t* pDst,              \
                                   int64_t dstStep, int dstBitOffset, KelSizeL roiSize, KelBorderKind borderType,      \
-                                  const uint8_t* pBorderValue, const SPEC##L* pSpec, uint8_t* pBuffer) {              \
+                                  const uint8_t* pBorderValue, const SPEC_L* pSpec, uint8_t* pBuffer) {               \
     return FUNCTION<__VA_ARGS__>({{pSrc, srcStep}, srcBitOffset}, {{pDst, dstStep}, dstBitOffset}, roiSize,           \
                                  borderType, pBorderValue, pSpec, pBuffer);                                           \
   }

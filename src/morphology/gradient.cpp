@@ -13,7 +13,7 @@
 namespace kel::morphology {
 namespace {
 
-// Both steps, and what they are followed by.
+// Both steps and their difference, after the checks of the exports.
 template <class T, int Channels, class Size, class Spec>
 KelResult dilateMinusErode(Rows<const T> source, Rows<T> destination, Size size, KelBorderKind border,
                            const T* borderValue, const Spec* dilated, const Spec* eroded, uint8_t* buffer,
@@ -81,15 +81,9 @@ KelResult gradientOfBits(BitRows<const uint8_t> source, BitRows<uint8_t> destina
   if (kindOf(border) == kelBorderMirror) return kelErrBorder;
   if (source.rows.first() == destination.rows.first()) return kelErrInPlace;
 
-  BitMask dilated, eroded;
-  if constexpr (isLarge) {
-    const auto masks = load<MaskPair<KelMorphSpecL>>(spec);
-    dilated = load<BitMask>(load<KelMorphSpecL>(masks.mask).bits);
-    eroded = load<BitMask>(load<KelMorphSpecL>(masks.second).bits);
-  } else {
-    dilated = eroded = load<BitMask>(load<MaskPair<KelMorphBitSpec>>(spec).mask);
-  }
-  const KelSizeL region{size.width, size.height};
+  const auto masks = load<MaskPair<std::conditional_t<isLarge, KelMorphSpecL, KelMorphBitSpec>>>(spec);
+  const BitMask dilated = loadBitMask(masks.mask), eroded = isLarge ? loadBitMask(masks.second) : dilated;
+  const KelSizeL region = widen(size);
   const bool isSet = needsValue && *value;
   Scratch scratch(buffer);
   const BitRows<uint8_t> erosion{takeImage<uint8_t>(scratch, bytes, size.height), 0};
@@ -108,4 +102,4 @@ KelResult gradientOfBits(BitRows<const uint8_t> source, BitRows<uint8_t> destina
 using namespace kel::morphology;
 
 EXPORT_FOR_PIXELS(MorphGradient, KelMorphAdvSpec, gradient)
-EXPORT_FOR_BITS(MorphGradient, KelMorphAdvSpec, gradientOfBits)
+EXPORT_FOR_BITS(MorphGradient, KelMorphAdvSpec, KelMorphAdvSpecL, gradientOfBits)

@@ -31,17 +31,14 @@ template <class T> struct Addend {
   Floats operator+(Floats pixels) const { return pixels + value; }
 };
 
-// Sums that leave the range of a byte stay at its end: pixels that would lead there are first brought to the last one
-// that does not.
+// Sums that leave the range of a byte stay at its end.
 template <> struct Addend<uint8_t> {
   using Value = int32_t;
-  Bytes low, high, value;
+  Bytes more, less;  // one of them is 0
 
   explicit Addend(int32_t value)
-      : low(spread(saturate<uint8_t>(-int64_t(value)))),
-        high(spread(saturate<uint8_t>(255 - int64_t(value)))),
-        value(~high - low) {}  // the given one, as far as -255 or 255
-  Bytes operator+(Bytes pixels) const { return minimum(maximum(pixels, low), high) + value; }
+      : more(spread(saturate<uint8_t>(value))), less(spread(saturate<uint8_t>(-int64_t(value)))) {}
+  Bytes operator+(Bytes pixels) const { return subtractSaturated(addSaturated(pixels, more), less); }
 };
 
 // The best sums for Count vectors of pixels. row(v) is the image row under row v of the mask, pixels(row, u, i) what

@@ -50,5 +50,5 @@ using namespace kel::morphology;
 
 EXPORT_FOR_PIXELS(MorphTophat, KelMorphAdvSpec, hat, Op::Erode)
 EXPORT_FOR_PIXELS(MorphBlackhat, KelMorphAdvSpec, hat, Op::Dilate)
-EXPORT_FOR_BITS(MorphTophat, KelMorphAdvSpec, hatOfBits, Op::Erode)
-EXPORT_FOR_BITS(MorphBlackhat, KelMorphAdvSpec, hatOfBits, Op::Dilate)
+EXPORT_FOR_BITS(MorphTophat, KelMorphAdvSpec, KelMorphAdvSpecL, hatOfBits, Op::Erode)
+EXPORT_FOR_BITS(MorphBlackhat, KelMorphAdvSpec, KelMorphAdvSpecL, hatOfBits, Op::Dilate)

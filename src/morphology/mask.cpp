@@ -51,15 +51,17 @@ void MorphologyBorderSpecInit(const uint8_t* members, KelSizeL maskSize, KelMorp
   store(spec, mask);
 }
 
+namespace {
+
 // Callers keep records of these sizes and at least 136 bytes more: the grid takes a fifth, and the plan of the columns,
 // wherever it begins, at most the rest.
 static_assert(sizeof(MorphMask) + alignof(int32_t) <= 136);
-static ByteCount recordSize(KelSizeL mask) { return (ByteCount(5) * (mask.width | 1) + 4) * (mask.height | 1); }
+ByteCount recordSize(KelSizeL mask) { return (ByteCount(5) * (mask.width | 1) + 4) * (mask.height | 1); }
 
 // What sizes of work buffers are made of: room for one row of results for each row of the mask, and for the pixels
 // around the largest part of the image that looks beyond its edges. Callers keep such buffers, and the engines do with
 // them.
-static ByteCount borderedWorkSize(KelSizeL image, KelSizeL mask, int pixelSize) {
+ByteCount borderedWorkSize(KelSizeL image, KelSizeL mask, int pixelSize) {
   const ByteCount width = image.width + mask.width - 1, height = image.height + mask.height - 1;  // with the border
   const ByteCount edgePixels =
       std::max((mask.height - 1 + mask.height / 2) * width, (mask.width - 1 + mask.width / 2) * height);
@@ -68,6 +70,8 @@ static ByteCount borderedWorkSize(KelSizeL image, KelSizeL mask, int pixelSize) 
          roundUp(ByteCount(mask.width) * pixelSize, 32) +
          roundUp((isWhole ? width * height : edgePixels) * pixelSize, 32);
 }
+
+}  // namespace
 
 MorphSizes MorphologyBorderGetSizeByType(KelSizeL roiSize, KelSizeL maskSize, KelDataKind type, int channels) {
   const int size = elementSize(type);

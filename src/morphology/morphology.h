@@ -14,5 +14,6 @@ struct KelMorphSpecL {
 namespace kel::morphology {
 
 enum class Op { Dilate, Erode };
+constexpr Op opposite(Op op) { return op == Op::Dilate ? Op::Erode : Op::Dilate; }
 
 }  // namespace kel::morphology

@@ -22,8 +22,6 @@ template <class T> Rows<T> takeImage(Scratch& scratch, int64_t width, int64_t he
   return {reinterpret_cast<T*>(scratch.take<uint8_t>(step * height, 32)), step};
 }
 
-constexpr Op opposite(Op op) { return op == Op::Dilate ? Op::Erode : Op::Dilate; }
-
 struct Steps {
   KelBorderKind first, second;  // border words
   KelSizeL size;                // of what the first step makes,
@@ -115,8 +113,8 @@ KelResult openOrCloseBits(BitRows<const uint8_t> source, BitRows<uint8_t> destin
   if (!isMorphologyBorder(border) || kindOf(border) == kelBorderMirror) return kelErrBorder;
   if (keepsSource && source.rows.first() == destination.rows.first()) return kelErrInPlace;
   const auto masks = load<MaskPair<KelMorphBitSpec>>(spec);
-  runSteps<op>(source, destination, widen(size), separateSteps(size, border), *value != 0, load<BitMask>(masks.mask),
-               load<BitMask>(masks.second), buffer);
+  runSteps<op>(source, destination, widen(size), separateSteps(size, border), *value != 0, loadBitMask(masks.mask),
+               loadBitMask(masks.second), buffer);
   return kelOk;
 }
 
@@ -133,8 +131,7 @@ KelResult openOrCloseBits(BitRows<const uint8_t> source, BitRows<uint8_t> destin
   if (source.offset < 0) return kelErrSize;
 
   const auto masks = load<MaskPair<KelMorphSpecL>>(spec);
-  const auto mask = load<BitMask>(load<KelMorphSpecL>(masks.mask).bits);
-  const auto second = load<BitMask>(load<KelMorphSpecL>(masks.second).bits);
+  const BitMask mask = loadBitMask(masks.mask), second = loadBitMask(masks.second);
   const auto [x, y] = second.anchor;
   Steps steps = connectedSteps(size, border, {x, y}, {second.size.width - 1 - x, second.size.height - 1 - y});
   if (std::max(steps.size.width, steps.size.height) > INT32_MAX) return kelErrSizeTooLarge;

@@ -2,70 +2,52 @@
 //
 // A pass takes each row together with the row before it, and lets the values run along the row. Marks
 // remember which rows may still change; after the first passes few do.
+//
+// Values spread as in a dilation or an erosion, and the opposite extremum stops them at the mask. The order of its
+// arguments decides about zeros of both signs and about the way of a NaN.
 #include <algorithm>
 #include <bit>
-#include <cmath>
-#include <limits>
 
 #include "core/buffer_size.h"
 #include "core/check.h"
 #include "core/scratch.h"
 #include "core/simd.h"
 #include "kelcv/reconstruction.h"
+#include "morphology/extremum.h"
 
 namespace kel::morphology {
 namespace {
 
-// --- Arithmetic ---
-//
-// pick(a, b) chooses the value that spreads, bound(limit, a) stops it at the mask. Of floats that are
-// equal, or of which one is NaN, each yields the second: the bits of zeros and the way of a NaN depend
-// on it.
-
-struct Dilation {
-  template <class T> static T pick(T a, T b) { return a > b ? a : b; }
-  template <class T> static T bound(T limit, T a) { return limit < a ? limit : a; }
-  template <class V> static V lowest(V value, V limit) { return minimum(value, limit); }
-  template <class V> static V highest(V, V limit) { return limit; }
-};
-
-struct Erosion {
-  template <class T> static T pick(T a, T b) { return a < b ? a : b; }
-  template <class T> static T bound(T limit, T a) { return limit > a ? limit : a; }
-  template <class V> static V lowest(V, V limit) { return limit; }
-  template <class V> static V highest(V value, V limit) { return maximum(value, limit); }
-};
+// --- Rows ---
 
 // A NaN that stays one has not changed; else an image with NaN would never be finished.
 template <class T> bool differ(T a, T b) { return a != b && (a == a || b == b); }
 
-// --- Rows ---
-
 // out = the values that reach a row from itself and from the row before it.
-template <class Op, class T>
+template <Op op, class T>
 void gather(const Anywhere<T>* before, const Anywhere<T>* row, T* out, int64_t width, bool diagonals) {
-  const auto reach = [=](int64_t x, T fromBefore) { out[x] = Op::pick(fromBefore, T(row[x])); };
+  const auto reach = [=](int64_t x, T fromBefore) { out[x] = extremum<op>(fromBefore, T(row[x])); };
   if (!diagonals || width == 1) {
     for (int64_t x = 0; x < width; ++x) reach(x, before[x]);
     return;
   }
   const int64_t last = width - 1;
-  reach(0, Op::pick(T(before[0]), T(before[1])));
+  reach(0, extremum<op>(T(before[0]), T(before[1])));
   for (int64_t x = 1; x < last; ++x) {
-    reach(x, Op::pick(Op::pick(T(before[x - 1]), T(before[x])), T(before[x + 1])));
+    reach(x, extremum<op>(extremum<op>(T(before[x - 1]), T(before[x])), T(before[x + 1])));
   }
-  reach(last, Op::pick(T(before[last - 1]), T(before[last])));
+  reach(last, extremum<op>(T(before[last - 1]), T(before[last])));
 }
 
 // Lets the values of `from` run along the row, to the right or to the left, and says whether the row changed.
 // `from` may be the row itself.
-template <class Op, bool Right, class T>
+template <Op op, bool Right, class T>
 bool runOneByOne(const Anywhere<T>* from, const Anywhere<T>* mask, Anywhere<T>* row, int64_t width) {
   bool changed = false;
   T running = from[Right ? 0 : width - 1];
   for (int64_t i = 0; i < width; ++i) {
     const int64_t x = Right ? i : width - 1 - i;
-    running = Op::bound(T(mask[x]), Op::pick(T(from[x]), running));
+    running = extremum<opposite(op)>(T(mask[x]), extremum<op>(T(from[x]), running));
     changed |= differ(running, T(row[x]));
     row[x] = running;
   }
@@ -80,16 +62,13 @@ template <class V> struct Passage {
   V operator()(V value) const { return maximum(lowest, minimum(highest, value)); }
 };
 
-template <class T> inline constexpr T kMost = std::numeric_limits<T>::max();
-template <> inline constexpr float kMost<float> = INFINITY;
-
 // The passages through each pixel of a group and all before it.
 template <bool Right, int Pixels = 1, class V> Passage<V> joinPassages(Passage<V> p) {
   using T = std::remove_cvref_t<decltype(p.lowest[0])>;
   if constexpr (Pixels == laneCount<T>) {
     return p;
   } else {
-    const V least = spread(T(std::is_integral_v<T> ? 0 : -INFINITY)), most = spread(kMost<T>);
+    const V least = spread(kLoser<T, Op::Dilate>), most = spread(kLoser<T, Op::Erode>);
     const auto before = [](V v, V outside) {
       return Right ? joined<laneCount<T> - Pixels>(outside, v) : joined<Pixels>(v, outside);
     };
@@ -98,7 +77,7 @@ template <bool Right, int Pixels = 1, class V> Passage<V> joinPassages(Passage<V
 }
 
 // The same as runOneByOne for integers, and for floats among which are no NaN and no zeros but +0.
-template <class Op, bool Right, class T>
+template <Op op, bool Right, class T>
 bool runInGroups(const Anywhere<T>* from, const Anywhere<T>* mask, Anywhere<T>* row, int64_t width) {
   using V = Lanes<T>;
   constexpr int lanes = laneCount<T>;
@@ -107,7 +86,9 @@ bool runInGroups(const Anywhere<T>* from, const Anywhere<T>* mask, Anywhere<T>* 
   Bytes changes{};
   const auto group = [&](int64_t x) {
     const V value = load<V>(from + x), limit = load<V>(mask + x);
-    const V result = joinPassages<Right, 1, V>({Op::lowest(value, limit), Op::highest(value, limit)})(running);
+    const V stopped = extremum<opposite(op)>(value, limit);
+    const Passage<V> passage = op == Op::Dilate ? Passage<V>{stopped, limit} : Passage<V>{limit, stopped};
+    const V result = joinPassages<Right>(passage)(running);
     changes |= (Bytes)result ^ load<Bytes>(row + x);
     store(row + x, result);
     running = Right ? spreadLast(result) : spreadFirst(result);
@@ -136,7 +117,7 @@ bool hasNaNOrOtherZero(Rows<const float> image, KelSize size) {
 
 // --- Passes ---
 
-template <class Op, class T> class Reconstruction {
+template <Op op, class T> class Reconstruction {
  public:
   Reconstruction(Rows<const T> mask, Rows<T> marker, KelSize size, bool diagonals, uint8_t* buffer)
       : mask_(mask), marker_(marker), width_(size.width), height_(size.height), diagonals_(diagonals) {
@@ -183,9 +164,9 @@ template <class Op, class T> class Reconstruction {
 
   template <bool Right> bool runFrom(const Anywhere<T>* from, int64_t y) {
     if constexpr (!std::is_same_v<T, double>) {
-      if (inGroups_) return runInGroups<Op, Right, T>(from, mask_[y], marker_[y], width_);
+      if (inGroups_) return runInGroups<op, Right, T>(from, mask_[y], marker_[y], width_);
     }
-    return runOneByOne<Op, Right, T>(from, mask_[y], marker_[y], width_);
+    return runOneByOne<op, Right, T>(from, mask_[y], marker_[y], width_);
   }
   template <bool Right> bool runAlone(int64_t y) { return runFrom<Right>(marker_[y], y); }
 
@@ -201,7 +182,7 @@ template <class Op, class T> class Reconstruction {
     }
     for (int64_t y = first + step; y != end; y += step) {
       if (!changed && !marks_[y]) continue;
-      gather<Op, T>(marker_[y - step], marker_[y], gathered_, width_, diagonals_);
+      gather<op, T>(marker_[y - step], marker_[y], gathered_, width_, diagonals_);
       if (way == kOneWay) {
         changed = runFrom<Down>(anywhere<const T>(gathered_), y);
       } else {
@@ -223,12 +204,12 @@ template <class Op, class T> class Reconstruction {
   uint8_t* marks_;  // rows that the next pass has to visit
 };
 
-template <class Op, class T>
+template <Op op, class T>
 KelResult reconstruct(Rows<const T> mask, Rows<T> marker, KelSize size, uint8_t* buffer, KelNormKind norm) {
   if (!mask || !marker || !buffer) return kelErrNullPtr;
   if (const KelResult failed = checkImages(size.width, size.height, mask, marker)) return failed;
   if (norm != kelNormInf && norm != kelNormL1) return kelErrBadArg;
-  Reconstruction<Op, T>(mask, marker, size, norm == kelNormInf, buffer).run();
+  Reconstruction<op, T>(mask, marker, size, norm == kelNormInf, buffer).run();
   return kelOk;
 }
 
@@ -241,23 +222,12 @@ using namespace kel::morphology;
 KelResult keliMorphReconstructGetBufferSize(KelSize roiSize, KelDataKind dataType, int numChannels, int* pBufferSize) {
   if (!pBufferSize) return kelErrNullPtr;
   if (isEmpty(roiSize)) return kelErrSize;
-  int64_t element;
-  switch (dataType) {
-    case kelType8u:
-      element = 1;
-      break;
-    case kelType16u:
-      element = 2;
-      break;
-    case kelType32f:
-      element = 4;
-      break;
-    case kelType64f:
-      element = 8;
-      break;
-    default:
-      return kelErrDataType;
-  }
+  const int64_t element = dataType == kelType8u    ? 1
+                          : dataType == kelType16u ? 2
+                          : dataType == kelType32f ? 4
+                          : dataType == kelType64f ? 8
+                                                   : 0;
+  if (element == 0) return kelErrDataType;
   if (numChannels != 1) return kelErrChannels;
   // More than it takes, but callers count on these very sizes.
   int64_t bytes = 4 * element * roiSize.width + roiSize.height + 160 + element;
@@ -267,33 +237,33 @@ KelResult keliMorphReconstructGetBufferSize(KelSize roiSize, KelDataKind dataTyp
 
 KelResult keliMorphReconstructDilate_8u_C1IR(const uint8_t* pMask, int maskStep, uint8_t* pMarker, int markerStep,
                                              KelSize roiSize, uint8_t* pBuffer, KelNormKind norm) {
-  return reconstruct<Dilation, uint8_t>({pMask, maskStep}, {pMarker, markerStep}, roiSize, pBuffer, norm);
+  return reconstruct<Op::Dilate, uint8_t>({pMask, maskStep}, {pMarker, markerStep}, roiSize, pBuffer, norm);
 }
 KelResult keliMorphReconstructDilate_16u_C1IR(const uint16_t* pMask, int maskStep, uint16_t* pMarker, int markerStep,
                                               KelSize roiSize, uint8_t* pBuffer, KelNormKind norm) {
-  return reconstruct<Dilation, uint16_t>({pMask, maskStep}, {pMarker, markerStep}, roiSize, pBuffer, norm);
+  return reconstruct<Op::Dilate, uint16_t>({pMask, maskStep}, {pMarker, markerStep}, roiSize, pBuffer, norm);
 }
 KelResult keliMorphReconstructDilate_32f_C1IR(const float* pMask, int maskStep, float* pMarker, int markerStep,
                                               KelSize roiSize, uint8_t* pBuffer, KelNormKind norm) {
-  return reconstruct<Dilation, float>({pMask, maskStep}, {pMarker, markerStep}, roiSize, pBuffer, norm);
+  return reconstruct<Op::Dilate, float>({pMask, maskStep}, {pMarker, markerStep}, roiSize, pBuffer, norm);
 }
 KelResult keliMorphReconstructDilate_64f_C1IR(const double* pMask, int maskStep, double* pMarker, int markerStep,
                                               KelSize roiSize, uint8_t* pBuffer, KelNormKind norm) {
-  return reconstruct<Dilation, double>({pMask, maskStep}, {pMarker, markerStep}, roiSize, pBuffer, norm);
+  return reconstruct<Op::Dilate, double>({pMask, maskStep}, {pMarker, markerStep}, roiSize, pBuffer, norm);
 }
 KelResult keliMorphReconstructErode_8u_C1IR(const uint8_t* pMask, int maskStep, uint8_t* pMarker, int markerStep,
                                             KelSize roiSize, uint8_t* pBuffer, KelNormKind norm) {
-  return reconstruct<Erosion, uint8_t>({pMask, maskStep}, {pMarker, markerStep}, roiSize, pBuffer, norm);
+  return reconstruct<Op::Erode, uint8_t>({pMask, maskStep}, {pMarker, markerStep}, roiSize, pBuffer, norm);
 }
 KelResult keliMorphReconstructErode_16u_C1IR(const uint16_t* pMask, int maskStep, uint16_t* pMarker, int markerStep,
                                              KelSize roiSize, uint8_t* pBuffer, KelNormKind norm) {
-  return reconstruct<Erosion, uint16_t>({pMask, maskStep}, {pMarker, markerStep}, roiSize, pBuffer, norm);
+  return reconstruct<Op::Erode, uint16_t>({pMask, maskStep}, {pMarker, markerStep}, roiSize, pBuffer, norm);
 }
 KelResult keliMorphReconstructErode_32f_C1IR(const float* pMask, int maskStep, float* pMarker, int markerStep,
                                              KelSize roiSize, uint8_t* pBuffer, KelNormKind norm) {
-  return reconstruct<Erosion, float>({pMask, maskStep}, {pMarker, markerStep}, roiSize, pBuffer, norm);
+  return reconstruct<Op::Erode, float>({pMask, maskStep}, {pMarker, markerStep}, roiSize, pBuffer, norm);
 }
 KelResult keliMorphReconstructErode_64f_C1IR(const double* pMask, int maskStep, double* pMarker, int markerStep,
                                              KelSize roiSize, uint8_t* pBuffer, KelNormKind norm) {
-  return reconstruct<Erosion, double>({pMask, maskStep}, {pMarker, markerStep}, roiSize, pBuffer, norm);
+  return reconstruct<Op::Erode, double>({pMask, maskStep}, {pMarker, markerStep}, roiSize, pBuffer, norm);
 }

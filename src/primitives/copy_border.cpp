@@ -5,83 +5,78 @@
 namespace kel {
 namespace {
 
-// Is the source inside the destination where it is to be placed? Written without sums that overflow.
-template <class Size, class Length> bool fits(Size src, Size dst, Length top, Length left) {
-  return !isEmpty(src) && !isEmpty(dst) && top >= 0 && left >= 0 && left <= dst.width - src.width &&
-         top <= dst.height - src.height;
+template <class T>
+KelResult check(Rows<const T> src, KelSizeL srcSize, Rows<T> dst, KelSizeL dstSize, int64_t top, int64_t left) {
+  if (!src || !dst) return kelErrNullPtr;
+  if (src.step() < 1 || dst.step() < 1) return kelErrStep;
+  // The source must lie inside the destination; no sum here overflows.
+  const bool fits = !isEmpty(srcSize) && !isEmpty(dstSize) && top >= 0 && left >= 0 &&
+                    left <= dstSize.width - srcSize.width && top <= dstSize.height - srcSize.height;
+  return fits ? kelOk : kelErrSize;
 }
 
-template <int PixelSize, class T, class Size, class Length>
-KelResult extend(KelBorderKind kind, const T* src, int64_t srcStep, Size srcSize, T* dst, int64_t dstStep, Size dstSize,
-                 Length top, Length left, const void* value) {
+template <int Channels, class T>
+void extend(KelBorderKind kind, Rows<const T> src, KelSizeL srcSize, Rows<T> dst, KelSizeL dstSize, int64_t top,
+            int64_t left, const T* value = nullptr) {
   const BorderedImage image{
-      {reinterpret_cast<const uint8_t*>(src), srcStep}, srcSize.width, srcSize.height, Border(kind), value};
-  extendImage<PixelSize>(image, -int64_t(left), -int64_t(top), {dstSize.width, dstSize.height},
-                         {reinterpret_cast<uint8_t*>(dst), dstStep});
-  return kelOk;
+      {reinterpret_cast<const uint8_t*>(src.first()), src.step()}, srcSize.width, srcSize.height, Border(kind), value};
+  extendImage<Channels * sizeof(T)>(image, -left, -top, dstSize, {reinterpret_cast<uint8_t*>(dst.first()), dst.step()});
 }
 
-template <int PixelSize, class T, class Size, class Length>
-KelResult extendInPlace(KelBorderKind kind, T* region, int64_t step, Size srcSize, Size dstSize, Length top,
-                        Length left) {
-  if (!region) return kelErrNullPtr;
-  if (step < 1) return kelErrStep;
-  if (!fits(srcSize, dstSize, top, left)) return kelErrSize;
-  // No pixel of the region is written, so every row may be made from it in any order.
-  T* const corner = reinterpret_cast<T*>(reinterpret_cast<char*>(region) - top * step - int64_t(left) * PixelSize);
-  return extend<PixelSize>(kind, region, step, srcSize, corner, step, dstSize, top, left, nullptr);
+template <int Channels, class T>
+KelResult repeat(KelBorderKind kind, Rows<const T> src, KelSizeL srcSize, Rows<T> dst, KelSizeL dstSize, int64_t top,
+                 int64_t left) {
+  const bool inPlace = src.first() == dst.first();
+  if (inPlace) src = dst;
+  if (const KelResult failed = check(src, srcSize, dst, dstSize, top, left)) return failed;
+  // In place no pixel of the region is written, so every row may be made from it in any order.
+  if (inPlace) dst = dst.from(-top, -left * Channels);
+  extend<Channels>(kind, src, srcSize, dst, dstSize, top, left);
+  return kelOk;
 }
 
 }  // namespace
 
 template <class T, int Channels, class Size>
-KelResult BorderCopy<T, Channels, Size>::replicate(const T* pSrc, Length srcStep, Size srcSize, T* pDst, Length dstStep,
+KelResult BorderCopy<T, Channels, Size>::replicate(const T* src, Length srcStep, Size srcSize, T* dst, Length dstStep,
                                                    Size dstSize, Length top, Length left) {
-  if (pSrc == pDst) return replicateInPlace(pDst, dstStep, srcSize, dstSize, top, left);
-  if (!pSrc || !pDst) return kelErrNullPtr;
-  if (srcStep < 1 || dstStep < 1) return kelErrStep;
-  if (!fits(srcSize, dstSize, top, left)) return kelErrSize;
-  return extend<Channels * sizeof(T)>(kelBorderReplicate, pSrc, srcStep, srcSize, pDst, dstStep, dstSize, top, left,
-                                      nullptr);
+  return repeat<Channels, T>(kelBorderReplicate, {src, srcStep}, widen(srcSize), {dst, dstStep}, widen(dstSize), top,
+                             left);
 }
 
 template <class T, int Channels, class Size>
-KelResult BorderCopy<T, Channels, Size>::mirror(const T* pSrc, Length srcStep, Size srcSize, T* pDst, Length dstStep,
+KelResult BorderCopy<T, Channels, Size>::mirror(const T* src, Length srcStep, Size srcSize, T* dst, Length dstStep,
                                                 Size dstSize, Length top, Length left) {
-  if (pSrc == pDst) return mirrorInPlace(pDst, dstStep, srcSize, dstSize, top, left);
-  if (!pSrc || !pDst) return kelErrNullPtr;
-  if (srcStep < 1 || dstStep < 1) return kelErrStep;
-  if (!fits(srcSize, dstSize, top, left)) return kelErrSize;
-  return extend<Channels * sizeof(T)>(kelBorderMirror, pSrc, srcStep, srcSize, pDst, dstStep, dstSize, top, left,
-                                      nullptr);
+  return repeat<Channels, T>(kelBorderMirror, {src, srcStep}, widen(srcSize), {dst, dstStep}, widen(dstSize), top,
+                             left);
 }
 
 template <class T, int Channels, class Size>
-KelResult BorderCopy<T, Channels, Size>::constant(const T* pSrc, Length srcStep, Size srcSize, T* pDst, Length dstStep,
-                                                  Size dstSize, Length top, Length left, Value value) {
-  if (!pSrc || !pDst) return kelErrNullPtr;
-  if (srcStep < 1 || dstStep < 1) return kelErrStep;
-  if (!fits(srcSize, dstSize, top, left)) return kelErrSize;
-  const void* pixel;
-  if constexpr (Channels == 1) {
-    pixel = &value;
-  } else {
-    if (!value) return kelErrNullPtr;
-    pixel = value;
-  }
-  return extend<Channels * sizeof(T)>(kelBorderConst, pSrc, srcStep, srcSize, pDst, dstStep, dstSize, top, left, pixel);
-}
-
-template <class T, int Channels, class Size>
-KelResult BorderCopy<T, Channels, Size>::replicateInPlace(T* pSrcDst, Length step, Size srcSize, Size dstSize,
+KelResult BorderCopy<T, Channels, Size>::replicateInPlace(T* srcDst, Length step, Size srcSize, Size dstSize,
                                                           Length top, Length left) {
-  return extendInPlace<Channels * sizeof(T)>(kelBorderReplicate, pSrcDst, step, srcSize, dstSize, top, left);
+  return replicate(srcDst, step, srcSize, srcDst, step, dstSize, top, left);
 }
 
 template <class T, int Channels, class Size>
-KelResult BorderCopy<T, Channels, Size>::mirrorInPlace(T* pSrcDst, Length step, Size srcSize, Size dstSize, Length top,
+KelResult BorderCopy<T, Channels, Size>::mirrorInPlace(T* srcDst, Length step, Size srcSize, Size dstSize, Length top,
                                                        Length left) {
-  return extendInPlace<Channels * sizeof(T)>(kelBorderMirror, pSrcDst, step, srcSize, dstSize, top, left);
+  return mirror(srcDst, step, srcSize, srcDst, step, dstSize, top, left);
+}
+
+template <class T, int Channels, class Size>
+KelResult BorderCopy<T, Channels, Size>::constant(const T* src, Length srcStep, Size srcSize, T* dst, Length dstStep,
+                                                  Size dstSize, Length top, Length left, Value value) {
+  if (const KelResult failed = check<T>({src, srcStep}, widen(srcSize), {dst, dstStep}, widen(dstSize), top, left))
+    return failed;
+  const T* passed;
+  if constexpr (Channels == 1)
+    passed = &value;
+  else
+    passed = value;
+  if (!passed) return kelErrNullPtr;
+  const OwnPixel<T, Channels> pixel(passed);
+  extend<Channels, T>(kelBorderConst, {src, srcStep}, widen(srcSize), {dst, dstStep}, widen(dstSize), top, left, pixel);
+  return kelOk;
 }
 
 template struct BorderCopy<uint8_t, 1, KelSize>;
@@ -103,12 +98,5 @@ template struct BorderCopy<uint16_t, 4, KelSizeL>;
 template struct BorderCopy<float, 1, KelSizeL>;
 template struct BorderCopy<float, 3, KelSizeL>;
 template struct BorderCopy<float, 4, KelSizeL>;
-
-KelResult Copy_8u_C1R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep, KelSizeL size) {
-  if (!pSrc || !pDst) return kelErrNullPtr;
-  if (isEmpty(size)) return kelErrSize;
-  copyRows<uint8_t>({pSrc, srcStep}, {pDst, dstStep}, size.width, size.height);
-  return kelOk;
-}
 
 }  // namespace kel

@@ -7,7 +7,8 @@
 // destination pointers are equal, the region already lies in the destination: the pointer is that of
 // the region's first pixel, and only the border is written. 16-bit entries serve signed pixels too.
 //
-// All entries of both interfaces are one template over pixel type, channels and size type.
+// All entries of both interfaces are one template over pixel type, channels and size type. Steps, which must be 1 at
+// least, are checked before sizes, and the value last.
 #pragma once
 
 #include <type_traits>
@@ -20,18 +21,16 @@ template <class T, int Channels, class Size> struct BorderCopy {
   using Length = decltype(Size::width);
   using Value = std::conditional_t<Channels == 1, T, const T*>;  // one value, or one for each channel
 
-  static KelResult replicate(const T* pSrc, Length srcStep, Size srcSize, T* pDst, Length dstStep, Size dstSize,
+  static KelResult replicate(const T* src, Length srcStep, Size srcSize, T* dst, Length dstStep, Size dstSize,
                              Length top, Length left);
-  static KelResult mirror(const T* pSrc, Length srcStep, Size srcSize, T* pDst, Length dstStep, Size dstSize,
-                          Length top, Length left);
-  static KelResult constant(const T* pSrc, Length srcStep, Size srcSize, T* pDst, Length dstStep, Size dstSize,
+  static KelResult mirror(const T* src, Length srcStep, Size srcSize, T* dst, Length dstStep, Size dstSize, Length top,
+                          Length left);
+  static KelResult constant(const T* src, Length srcStep, Size srcSize, T* dst, Length dstStep, Size dstSize,
                             Length top, Length left, Value value);
 
-  static KelResult replicateInPlace(T* pSrcDst, Length step, Size srcSize, Size dstSize, Length top, Length left);
-  static KelResult mirrorInPlace(T* pSrcDst, Length step, Size srcSize, Size dstSize, Length top, Length left);
+  static KelResult replicateInPlace(T* srcDst, Length step, Size srcSize, Size dstSize, Length top, Length left);
+  static KelResult mirrorInPlace(T* srcDst, Length step, Size srcSize, Size dstSize, Length top, Length left);
 };
-
-KelResult Copy_8u_C1R_L(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep, KelSizeL size);
 
 // --- 32-bit sizes and steps ---
 

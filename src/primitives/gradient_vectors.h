@@ -3,6 +3,7 @@
 //
 // Sobel's dx falls toward the right, Scharr's rises; dy rises downwards for both, and the angle is
 // atan2(dy, dx). An output that is not wanted is null. The norm is only looked at if the magnitude is wanted.
+// The border is checked first, and the size and the mask last.
 #pragma once
 
 #include "filters/derivatives/derivatives.h"

@@ -76,8 +76,8 @@ KelResult Set_16u_C1R(uint16_t value, uint16_t* dst, int32_t dstStep, KelSize si
   return fillRegion<uint16_t>(value, {dst, dstStep}, size);
 }
 
-template <class T, int Channels>
-KelResult copyRegion(const T* src, int32_t srcStep, T* dst, int32_t dstStep, KelSize size) {
+template <class T, int Channels, class Size>
+KelResult copyRegion(const T* src, decltype(Size::width) srcStep, T* dst, decltype(Size::width) dstStep, Size size) {
   if (!src || !dst) return kelErrNullPtr;
   if (isEmpty(size)) return kelErrSize;
   copyRows<T>({src, srcStep}, {dst, dstStep}, int64_t(size.width) * Channels, size.height);
@@ -91,6 +91,7 @@ template KelResult copyRegion<uint16_t, 4>(const uint16_t*, int32_t, uint16_t*, 
 template KelResult copyRegion<float, 1>(const float*, int32_t, float*, int32_t, KelSize);
 template KelResult copyRegion<float, 3>(const float*, int32_t, float*, int32_t, KelSize);
 template KelResult copyRegion<float, 4>(const float*, int32_t, float*, int32_t, KelSize);
+template KelResult copyRegion<uint8_t, 1>(const uint8_t*, int64_t, uint8_t*, int64_t, KelSizeL);
 
 template <class T> KelResult copyThreeOfFour(const T* src, int32_t srcStep, T* dst, int32_t dstStep, KelSize size) {
   if (!src || !dst) return kelErrNullPtr;

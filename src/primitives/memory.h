@@ -6,7 +6,7 @@
 
 namespace kel {
 
-// --- Ranges: kernels check nothing, the others their pointers and count ---
+// --- Ranges ---
 
 inline void ZeroKernel_8u(void* dst, int64_t bytes) { std::memset(dst, 0, size_t(bytes)); }
 inline void CopyKernel_8u(const void* src, void* dst, int64_t bytes) { std::memcpy(dst, src, size_t(bytes)); }
@@ -24,14 +24,14 @@ KelResult Set_32f(float value, float* dst, int32_t n);
 void Set_32s(int32_t value, int32_t* dst, int64_t n);
 void Set_64f(double value, double* dst, int64_t n);
 
-// --- Image regions: pointers, then the size are checked; any step works, negative ones too ---
+// --- Image regions: any step works, negative ones too ---
 
 KelResult Set_8u_C1R(uint8_t value, uint8_t* dst, int32_t dstStep, KelSize size);
 KelResult Set_16u_C1R(uint16_t value, uint16_t* dst, int32_t dstStep, KelSize size);
 
 // Source and destination must not overlap.
-template <class T, int Channels>
-KelResult copyRegion(const T* src, int32_t srcStep, T* dst, int32_t dstStep, KelSize size);
+template <class T, int Channels, class Size = KelSize>
+KelResult copyRegion(const T* src, decltype(Size::width) srcStep, T* dst, decltype(Size::width) dstStep, Size size);
 
 inline constexpr auto& Copy_8u_C1R = copyRegion<uint8_t, 1>;
 inline constexpr auto& Copy_8u_C3R = copyRegion<uint8_t, 3>;
@@ -41,6 +41,7 @@ inline constexpr auto& Copy_16u_C4R = copyRegion<uint16_t, 4>;
 inline constexpr auto& Copy_32f_C1R = copyRegion<float, 1>;
 inline constexpr auto& Copy_32f_C3R = copyRegion<float, 3>;
 inline constexpr auto& Copy_32f_C4R = copyRegion<float, 4>;
+inline constexpr auto& Copy_8u_C1R_L = copyRegion<uint8_t, 1, KelSizeL>;
 
 // Copies the first three channels of four; the destination keeps its own fourth.
 template <class T> KelResult copyThreeOfFour(const T* src, int32_t srcStep, T* dst, int32_t dstStep, KelSize size);

@@ -1,4 +1,4 @@
-// Thresholds of ranges of numbers, by the rules of thresholds.h, and of complex numbers, by their lengths.
+// Thresholds of ranges of numbers, by the rules of image_thresholds.h, and of complex numbers, by their lengths.
 //
 // Levels and values are passed by value for integers, else by pointer. Names with _I change a range in place.
 #pragma once
@@ -7,11 +7,10 @@
 
 #include "core/blocks.h"
 #include "primitives/complex.h"
-#include "primitives/thresholds.h"
+#include "primitives/image_thresholds.h"
 
 namespace kel {
 
-template <class T> using Constant = std::conditional_t<std::is_integral_v<T>, T, const T*>;
 template <class T> T constant(const T* p) { return *anywhere(p); }
 template <class T> T constant(T value) requires std::is_integral_v<T> { return value; }
 

@@ -1,7 +1,6 @@
 // The walk of all that makes each element of a region from those at the same place in one source or several.
 //
-// Pointers, then the size are checked; any step works, negative ones too. The result may stand in the place of a
-// source.
+// Any step works, negative ones too. The result may stand in the place of a source.
 #pragma once
 
 #include "core/rows.h"

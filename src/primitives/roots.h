@@ -1,4 +1,4 @@
-// Lengths of complex numbers and square roots of everything else than a range of floats (core/square_root.h).
+// Square roots of everything else than a range of floats (core/square_root.h).
 //
 // Integer results are the exact root times 2^-scaleFactor, rounded to nearest, ties to even, and saturated. In
 // double precision that is simply so: the root of a 32-bit number is a tie or much farther from one than it errs.
@@ -13,7 +13,6 @@
 #include "core/numbers.h"
 #include "core/rows.h"
 #include "core/simd.h"
-#include "core/square_root.h"
 #include "primitives/complex.h"
 
 namespace kel {
@@ -42,11 +41,6 @@ inline constexpr auto& SqrtKernel_16s_Sfs = rootRange<int16_t, int16_t>;
 inline constexpr auto& SqrtKernel_16u_Sfs = rootRange<uint16_t, uint16_t>;
 inline constexpr auto& SqrtKernel_32s16s_Sfs = rootRange<int32_t, int16_t>;
 
-inline void MagnitudeKernel_16sc16s_Sfs(const Complex<int16_t>* src, int16_t* dst, int32_t n, int32_t scaleFactor) {
-  const double factor = rootScale(scaleFactor);
-  forElements(src, dst, n, [=](Complex<int16_t> z) { return roundedRoot<int16_t>(squaredLength(z), factor); });
-}
-
 // --- Floats ---
 
 // Says whether an element was negative. That leaves no trace in the caller's floating-point state, except that
@@ -62,39 +56,6 @@ inline int32_t SqrtKernel_64f(const double* src, double* dst, int32_t n) {
   for (int32_t i = 0; i < n; ++i) negative |= in[i] < 0;
   forElements(src, dst, n, [](double x) { return std::sqrt(x); });
   return negative;
-}
-
-inline void MagnitudeKernel_16sc32f(const Complex<int16_t>* src, float* dst, int32_t n) {
-  forBlocks<4>(src, dst, n, [](const Complex<int16_t>* in, float* out) {
-    Floats squares;
-    for (int i = 0; i < 4; ++i) squares[i] = float(squaredLength(in[i]));
-    const Ints zero = squares == 0.0f;
-    store(out, select(zero, Floats{}, refinedRoot(select(zero, spread(1.0f), squares))));
-  });
-}
-
-// Exact roots for elements that stand alone or in a group of eight with a tiny one or a NaN; refined ones for all
-// others. Groups begin at the destination's first 16-byte boundary. Squares beyond the range give NaN.
-inline void MagnitudeKernel_32fc32f(const Complex<float>* src, float* dst, int32_t n) {
-  const auto* in = anywhere(src);
-  auto* out = anywhere(dst);
-  const auto roots = [&](int64_t first, int count, float least) {
-    float squares[8];
-    std::fill_n(squares, 8, 1.0f);
-    bool exact = false;
-    for (int i = 0; i < count; ++i) {
-      squares[i] = squaredLength(Complex<float>(in[first + i]));
-      exact |= !(squares[i] >= least);
-    }
-    for (int i = 0; i < 8; i += 4) {
-      const Floats x = load<Floats>(squares + i);
-      store(squares + i, exact ? squareRoot(x) : refinedRoot(x));
-    }
-    std::memcpy(out + first, squares, size_t(count) * sizeof(float));
-  };
-  int64_t i = 0;
-  for (; i < n && reinterpret_cast<uintptr_t>(out + i) % 16 != 0; ++i) roots(i, 1, 0x1p-126f);
-  for (; i < n; i += 8) roots(i, int(std::min<int64_t>(8, n - i)), 0x1.000002p-126f);
 }
 
 // --- Square roots of complex numbers: the one whose real part is not negative ---

@@ -10,7 +10,8 @@ using test::Image;
 struct Widths {
   int left, top, right, bottom;
 };
-constexpr Widths kWidths[] = {{0, 0, 0, 0}, {1, 1, 1, 1}, {2, 0, 3, 5}, {0, 4, 7, 0}, {16, 9, 17, 2}, {37, 21, 5, 40}};
+constexpr Widths kWidths[] = {{0, 0, 0, 0}, {0, 0, 1, 2},   {1, 1, 1, 1},   {2, 0, 3, 5},
+                              {0, 4, 7, 0}, {16, 9, 17, 2}, {37, 21, 5, 40}};
 
 template <class T, int Channels, class Size> void checkBorderCopies() {
   using Copy = BorderCopy<T, Channels, Size>;
@@ -37,11 +38,13 @@ template <class T, int Channels, class Size> void checkBorderCopies() {
         const auto expected = expect(kind);
         Image<T> out(width, height, Channels, {.gap = 1});
         if (kind == kelBorderConst) {
+          // The value may lie where the copy goes.
+          std::memcpy(out.at(), value, sizeof(T) * Channels);
           typename Copy::Value pixel;
           if constexpr (Channels == 1)
             pixel = value[0];
           else
-            pixel = value;
+            pixel = out.at();
           ASSERT_EQ(Copy::constant(source.at(), source.step, inner, out.at(), out.step, outer, top, left, pixel),
                     kelOk);
           ASSERT_TRUE(test::same(*expected, out));
@@ -96,13 +99,6 @@ TEST(CopyBorder, ChecksInOrder) {
   // The value comes last.
   EXPECT_EQ(CopyConstBorder_8u_C3R(a, 6, {0, 2}, b, 12, four, 1, 1, nullptr), kelErrSize);
   EXPECT_EQ(CopyConstBorder_8u_C3R(a, 6, two, b, 12, four, 1, 1, nullptr), kelErrNullPtr);
-}
-
-TEST(CopyBorder, NoBorder) {
-  Image<uint8_t> src(5, 4, 1, {.gap = 2}), dst(5, 4, 1, {.gap = 1});
-  src.randomize(1);
-  ASSERT_EQ(Copy_8u_C1R_L(src.at(), src.step, dst.at(), dst.step, {5, 4}), kelOk);
-  EXPECT_TRUE(test::same(src, dst));
 }
 
 TEST(CopyBorder, DestinationBeyondTwoGigabytes) {

@@ -55,11 +55,11 @@ TEST(Memory, RangesOfOtherTypes) {
   EXPECT_EQ(doubles[2], 3);
 }
 
-template <class T, int Channels> void checkRegion(decltype(copyRegion<T, Channels>) copy) {
+template <class T, int Channels, class Size = KelSize> void checkRegion(decltype(copyRegion<T, Channels, Size>) copy) {
   for (const auto& [srcGap, gap] : {std::pair{0, 0}, {1, 1}, {0, 8}, {8, 0}}) {
     Image<T> src(13, 5, Channels, {.gap = srcGap}), dst(13, 5, Channels, {.gap = gap});
     src.randomize(3);
-    ASSERT_EQ(copy(src.at(), src.step, dst.at(), dst.step, src.size()), kelOk);
+    ASSERT_EQ(copy(src.at(), src.step, dst.at(), dst.step, Size{src.width, src.height}), kelOk);
     ASSERT_TRUE(test::same(src, dst)) << "gaps " << srcGap << " and " << gap;
   }
 }
@@ -73,6 +73,7 @@ TEST(Memory, Regions) {
   checkRegion<float, 1>(Copy_32f_C1R);
   checkRegion<float, 3>(Copy_32f_C3R);
   checkRegion<float, 4>(Copy_32f_C4R);
+  checkRegion<uint8_t, 1, KelSizeL>(Copy_8u_C1R_L);
 
   Image<uint16_t> out(9, 4, 1, {.gap = 3}), expected(9, 4);
   expected.fill([](int, int, int) { return 0x1234; });

@@ -47,46 +47,6 @@ TEST(Roots, Integers) {
   EXPECT_EQ(values[1], 0);
 }
 
-TEST(Roots, LengthsOfShorts) {
-  const std::vector<Complex<int16_t>> z{{0, 0}, {3, 4}, {5, 12}, {9, 12}, {-32768, -32768}, {16384, 0}, {181, 181}};
-  const int n = int(z.size());
-  std::vector<int16_t> out(z.size());
-  for (int scale = -15; scale <= 15; ++scale) {
-    MagnitudeKernel_16sc16s_Sfs(z.data(), out.data(), n, scale);
-    for (size_t i = 0; i < z.size(); ++i) ASSERT_EQ(out[i], exactRoot(squaredLength(z[i]), scale, 32767)) << scale;
-  }
-  std::vector<float> lengths(z.size());
-  MagnitudeKernel_16sc32f(z.data(), lengths.data(), n);
-  EXPECT_EQ(lengths[0], 0);
-  for (size_t i = 0; i < z.size(); ++i) {
-    const float exact = std::sqrt(float(squaredLength(z[i])));
-    EXPECT_NEAR(lengths[i], exact, exact * 3e-7f);
-  }
-}
-
-// A group of eight with a zero or a NaN gets exact roots; others are refined estimates, which differ in some places.
-TEST(Roots, LengthsOfFloats) {
-  alignas(16) float lengths[43];
-  std::vector<Complex<float>> z(43);
-  for (int i = 0; i < 43; ++i) z[size_t(i)] = {float(i * 7 + 1), float(i * 3 + 2)};
-  z[3 + 8 + 5] = {0, 0};
-  z[3 + 16 + 2] = {NAN, 0};
-  MagnitudeKernel_32fc32f(z.data(), lengths + 1, 42);  // three alone, four groups, a last one of seven
-  int differing = 0;
-  for (int i = 0; i < 42; ++i) {
-    if (std::isnan(z[size_t(i)].re)) {
-      ASSERT_TRUE(std::isnan(lengths[i + 1]));
-      continue;
-    }
-    const float square = squaredLength(z[size_t(i)]), exact = std::sqrt(square);
-    const bool inExactGroup = i >= 3 + 8 && i < 3 + 24;
-    const float refined = refinedRoot(spread(square))[0];
-    ASSERT_EQ(lengths[i + 1], inExactGroup ? exact : refined) << i;
-    differing += refined != exact;
-  }
-  EXPECT_GT(differing, 5);
-}
-
 TEST(Roots, Doubles) {
   const unsigned before = _mm_getcsr();
   _mm_setcsr(before & ~0x3Fu);

@@ -1,4 +1,4 @@
-// Thresholds of images and of ranges: elements beyond a level are clamped to it or replaced by a value.
+// Thresholds of images: elements beyond a level are clamped to it or replaced by a value.
 //
 // All are one walk with a rule for each element; a caller picks the instance by its name. Source and destination
 // are the same or apart. Constants are passed by value for one integer, else by pointer, one for each channel.
@@ -7,7 +7,6 @@
 #include <cstring>
 
 #include "core/rows.h"
-#include "primitives/complex.h"
 
 namespace kel {
 
@@ -28,7 +27,7 @@ template <class T> T replacedOutside(T x, T high, T valueAbove, T low, T valueBe
 
 enum Pixels { C1 = 1, C3 = 3, C4 = 4, AC4 = 5 };  // AC4: four channels, of which the last is left alone
 
-template <class T, Pixels P = C1> using PerChannel = std::conditional_t<P == C1 && std::is_integral_v<T>, T, const T*>;
+template <class T, Pixels P = C1> using Constant = std::conditional_t<P == C1 && std::is_integral_v<T>, T, const T*>;
 
 // 48 bytes hold a whole number of pixels, whatever their type and channels. So constants are repeated over as
 // many bytes, and then a row of pixels is a row of elements.
@@ -36,9 +35,9 @@ template <class T> inline constexpr int kThresholdBlock = 48 / int(sizeof(T));
 
 template <class T, Pixels P> struct ChannelPattern {
   T at[kThresholdBlock<T>];
-  explicit ChannelPattern(PerChannel<T, P> constants) {
+  explicit ChannelPattern(Constant<T, P> constants) {
     for (int i = 0; i < kThresholdBlock<T>; ++i) {
-      if constexpr (std::is_pointer_v<PerChannel<T, P>>)
+      if constexpr (std::is_pointer_v<Constant<T, P>>)
         at[i] = P == AC4 && i % 4 == 3 ? T() : T(anywhere(constants)[i % (P == AC4 ? 4 : P)]);
       else
         at[i] = constants;
@@ -72,7 +71,7 @@ void thresholdRegion(Rows<const T> src, Rows<T> dst, KelSize size, Rule rule, co
 // --- Images ---
 
 template <class T, Pixels P>
-void clampRegion(Rows<const T> src, Rows<T> dst, KelSize size, PerChannel<T, P> threshold, int32_t above) {
+void clampRegion(Rows<const T> src, Rows<T> dst, KelSize size, Constant<T, P> threshold, int32_t above) {
   const ChannelPattern<T, P> levels(threshold);
   if (above)
     thresholdRegion<P>(src, dst, size, clampedAbove<T>, levels);
@@ -98,17 +97,17 @@ inline void ThresholdKernel_16u_AC4R(Rows<const uint16_t> src, Rows<uint16_t> ds
 }
 
 template <class T, Pixels P>
-void replaceAboveInRegion(Rows<const T> src, Rows<T> dst, KelSize size, PerChannel<T, P> threshold,
-                          PerChannel<T, P> value) {
+void replaceAboveInRegion(Rows<const T> src, Rows<T> dst, KelSize size, Constant<T, P> threshold,
+                          Constant<T, P> value) {
   thresholdRegion<P>(src, dst, size, replacedAbove<T>, ChannelPattern<T, P>(threshold), ChannelPattern<T, P>(value));
 }
 template <class T, Pixels P>
-void replaceBelowInRegion(Rows<const T> src, Rows<T> dst, KelSize size, PerChannel<T, P> threshold,
-                          PerChannel<T, P> value) {
+void replaceBelowInRegion(Rows<const T> src, Rows<T> dst, KelSize size, Constant<T, P> threshold,
+                          Constant<T, P> value) {
   thresholdRegion<P>(src, dst, size, replacedBelow<T>, ChannelPattern<T, P>(threshold), ChannelPattern<T, P>(value));
 }
 template <class T, Pixels P>
-void replaceInRegion(Rows<const T> src, Rows<T> dst, KelSize size, PerChannel<T, P> threshold, PerChannel<T, P> value,
+void replaceInRegion(Rows<const T> src, Rows<T> dst, KelSize size, Constant<T, P> threshold, Constant<T, P> value,
                      int32_t above) {
   (above ? replaceAboveInRegion<T, P> : replaceBelowInRegion<T, P>)(src, dst, size, threshold, value);
 }
@@ -136,8 +135,8 @@ inline constexpr auto& ThresholdBelowValueKernel_16s_C4R = replaceBelowInRegion<
 inline constexpr auto& ThresholdBelowValueKernel_32f_C4R = replaceBelowInRegion<float, C4>;
 
 template <class T, Pixels P>
-void replaceOutsideInRegion(Rows<const T> src, Rows<T> dst, KelSize size, PerChannel<T, P> thresholdAbove,
-                            PerChannel<T, P> valueAbove, PerChannel<T, P> thresholdBelow, PerChannel<T, P> valueBelow) {
+void replaceOutsideInRegion(Rows<const T> src, Rows<T> dst, KelSize size, Constant<T, P> thresholdAbove,
+                            Constant<T, P> valueAbove, Constant<T, P> thresholdBelow, Constant<T, P> valueBelow) {
   thresholdRegion<P>(src, dst, size, replacedOutside<T>, ChannelPattern<T, P>(thresholdAbove),
                      ChannelPattern<T, P>(valueAbove), ChannelPattern<T, P>(thresholdBelow),
                      ChannelPattern<T, P>(valueBelow));

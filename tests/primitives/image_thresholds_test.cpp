@@ -1,4 +1,4 @@
-#include "primitives/thresholds.h"
+#include "primitives/image_thresholds.h"
 
 #include "support/image.h"
 
@@ -45,8 +45,8 @@ template <Pixels P, class T, class Run> void check(Rule rule, bool above, Run ru
 }
 
 // Integers of one channel take their constants by value.
-template <Pixels P, class T> PerChannel<T, P> pass(const T* constants) {
-  if constexpr (std::is_pointer_v<PerChannel<T, P>>)
+template <Pixels P, class T> Constant<T, P> pass(const T* constants) {
+  if constexpr (std::is_pointer_v<Constant<T, P>>)
     return constants;
   else
     return *constants;
@@ -78,7 +78,7 @@ template <class T, class Kernel> void checkFixed(bool above, Kernel& kernel) {
   });
 }
 
-TEST(Thresholds, Clamp) {
+TEST(ImageThresholds, Clamp) {
   checkClamp<C1, uint8_t>(ThresholdKernel_8u_C1R);
   checkClamp<C3, uint8_t>(ThresholdKernel_8u_C3R);
   checkClamp<AC4, uint8_t>(ThresholdKernel_8u_AC4R);
@@ -99,7 +99,7 @@ TEST(Thresholds, Clamp) {
   EXPECT_EQ(pixel[1], 5);
 }
 
-TEST(Thresholds, ReplaceOneSide) {
+TEST(ImageThresholds, ReplaceOneSide) {
   checkReplace<C1, uint8_t>(ThresholdValueKernel_8u_C1R);
   checkReplace<C3, uint8_t>(ThresholdValueKernel_8u_C3R);
   checkReplace<AC4, uint8_t>(ThresholdValueKernel_8u_AC4R);
@@ -122,7 +122,7 @@ TEST(Thresholds, ReplaceOneSide) {
   checkFixed<float>(false, ThresholdBelowValueKernel_32f_C4R);
 }
 
-TEST(Thresholds, ReplaceBothSides) {
+TEST(ImageThresholds, ReplaceBothSides) {
   checkBoth<C1, uint8_t>(ThresholdAboveBelowKernel_8u_C1R);
   checkBoth<C3, uint8_t>(ThresholdAboveBelowKernel_8u_C3R);
   checkBoth<AC4, uint8_t>(ThresholdAboveBelowKernel_8u_AC4R);

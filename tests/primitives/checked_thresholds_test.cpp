@@ -1,4 +1,4 @@
-#include "primitives/threshold.h"
+#include "primitives/checked_thresholds.h"
 
 #include "support/image.h"
 
@@ -28,12 +28,12 @@ template <class T> void check(decltype(ThresholdAbove_8u_C1R)* above8, decltype(
   }
 }
 
-TEST(Threshold, ReplacesWhatIsAbove) {
+TEST(CheckedThresholds, ReplacesWhatIsAbove) {
   check<uint8_t>(ThresholdAbove_8u_C1R, nullptr);
   check<uint16_t>(nullptr, ThresholdAbove_16u_C1R);
 }
 
-TEST(Threshold, ClampsOneSide) {
+TEST(CheckedThresholds, ClampsOneSide) {
   const float values[] = {-5.5f, -0.0f, NAN, 3.25f, INFINITY};
   const float raised[] = {0, 0, 0, 3.25f, INFINITY}, lowered[] = {-5.5f, -0.0f, 1, 1, 1};
   float out[5];
@@ -50,7 +50,7 @@ TEST(Threshold, ClampsOneSide) {
   EXPECT_EQ(words[3], 32767);
 }
 
-TEST(Threshold, ChecksPointersThenSizeThenSteps) {
+TEST(CheckedThresholds, ChecksPointersThenSizeThenSteps) {
   uint8_t pixel = 0;
   EXPECT_EQ(ThresholdAbove_8u_C1R(nullptr, 1, &pixel, 1, {0, 1}, 0, 0), kelErrNullPtr);
   EXPECT_EQ(ThresholdAbove_8u_C1R(&pixel, 0, &pixel, 1, {0, 1}, 0, 0), kelErrSize);
