@@ -51,8 +51,8 @@ int64_t countRects(const int32_t* counts, int length) {
 }
 
 template <class W, bool Tilted>
-KelResult init(KelHaarClassifier* state, const KelRect* rects, const W* weights, const W* thresholds, const W* below,
-               const W* above, const int32_t* counts, int length) {
+KelResult initialise(KelHaarClassifier* state, const KelRect* rects, const W* weights, const W* thresholds,
+                     const W* below, const W* above, const int32_t* counts, int length) {
   if (!state || !rects || !weights || !thresholds || !below || !above || !counts) return kelErrNullPtr;
   if (length < 1) return kelErrSize;
   if (length > kMostHaarClassifiers) return kelErrSizeTooLarge;
@@ -154,22 +154,22 @@ KelResult keliHaarClassifierGetSize(KelDataKind dataType, KelSize roiSize, const
 KelResult keliHaarClassifierInit_32f(KelHaarClassifier* pState, const KelRect* pFeature, const float* pWeight,
                                      const float* pThreshold, const float* pVal1, const float* pVal2,
                                      const int32_t* pNum, int length) {
-  return init<float, false>(pState, pFeature, pWeight, pThreshold, pVal1, pVal2, pNum, length);
+  return initialise<float, false>(pState, pFeature, pWeight, pThreshold, pVal1, pVal2, pNum, length);
 }
 KelResult keliHaarClassifierInit_32s(KelHaarClassifier* pState, const KelRect* pFeature, const int32_t* pWeight,
                                      const int32_t* pThreshold, const int32_t* pVal1, const int32_t* pVal2,
                                      const int32_t* pNum, int length) {
-  return init<int32_t, false>(pState, pFeature, pWeight, pThreshold, pVal1, pVal2, pNum, length);
+  return initialise<int32_t, false>(pState, pFeature, pWeight, pThreshold, pVal1, pVal2, pNum, length);
 }
 KelResult keliTiltedHaarClassifierInit_32f(KelHaarClassifier* pState, const KelRect* pFeature, const float* pWeight,
                                            const float* pThreshold, const float* pVal1, const float* pVal2,
                                            const int32_t* pNum, int length) {
-  return init<float, true>(pState, pFeature, pWeight, pThreshold, pVal1, pVal2, pNum, length);
+  return initialise<float, true>(pState, pFeature, pWeight, pThreshold, pVal1, pVal2, pNum, length);
 }
 KelResult keliTiltedHaarClassifierInit_32s(KelHaarClassifier* pState, const KelRect* pFeature, const int32_t* pWeight,
                                            const int32_t* pThreshold, const int32_t* pVal1, const int32_t* pVal2,
                                            const int32_t* pNum, int length) {
-  return init<int32_t, true>(pState, pFeature, pWeight, pThreshold, pVal1, pVal2, pNum, length);
+  return initialise<int32_t, true>(pState, pFeature, pWeight, pThreshold, pVal1, pVal2, pNum, length);
 }
 
 KelResult keliTiltHaarFeatures_32f(const uint8_t* pMask, int flag, KelHaarClassifier* pState) {

@@ -50,7 +50,7 @@
                                  borderType, pBorderValue, pSpec, pBuffer);                                           \
   }
 
-// Defines keliNAMEGetSize_8u_C1R, keliNAMEInit_8u_C1R and so on, which call getSize and init of their file.
+// Defines keliNAMEGetSize_8u_C1R, keliNAMEInit_8u_C1R and so on, which call getSize and initialise of their file.
 #define EXPORT_RECORDS(NAME, SPEC)                  \
   EXPORT_RECORD(NAME, SPEC, 8u_C1R, kelType8u, 1)   \
   EXPORT_RECORD(NAME, SPEC, 8u_C3R, kelType8u, 3)   \
@@ -63,9 +63,9 @@
 
 #define EXPORT_RECORD(NAME, SPEC, FORM, TYPE, CHANNELS)                                                       \
   KelResult keli##NAME##GetSize_##FORM(KelSize roiSize, KelSize maskSize, int* pSpecSize, int* pBufferSize) { \
-    return kel::morphology::getSize(roiSize, maskSize, TYPE, CHANNELS, pSpecSize, pBufferSize);               \
+    return getSize(roiSize, maskSize, TYPE, CHANNELS, pSpecSize, pBufferSize);                                \
   }                                                                                                           \
   KelResult keli##NAME##Init_##FORM(KelSize roiSize, const uint8_t* pMask, KelSize maskSize, SPEC* pSpec,     \
                                     uint8_t* pBuffer) {                                                       \
-    return kel::morphology::init(roiSize, pMask, maskSize, pSpec, pBuffer);                                   \
+    return initialise(roiSize, pMask, maskSize, pSpec, pBuffer);                                              \
   }

@@ -124,7 +124,8 @@ KelResult getSize(KelSize roiSize, KelSize maskSize, KelDataKind type, int chann
   return reportSizes(sizes.spec, sizes.buffer, pSpecSize, pBufferSize);
 }
 
-KelResult init(KelSize roiSize, const uint8_t* pMask, KelSize maskSize, KelMorphSpec* pSpec, const uint8_t* pBuffer) {
+KelResult initialise(KelSize roiSize, const uint8_t* pMask, KelSize maskSize, KelMorphSpec* pSpec,
+                     const uint8_t* pBuffer) {
   if (!pMask || !pSpec || !pBuffer) return kelErrNullPtr;
   if (isEmpty(roiSize) || isEmpty(maskSize)) return kelErrSize;
   MorphologyBorderSpecInit(pMask, widen(maskSize), pSpec);

@@ -64,8 +64,8 @@ KelResult checkInit(KelSize roiSize, const uint8_t* pMask, KelSize maskSize, con
   return isEmpty(roiSize) || isEmpty(maskSize) ? kelErrSize : kelOk;
 }
 
-KelResult init(KelSize roiSize, const uint8_t* pMask, KelSize maskSize, KelMorphAdvSpec* pSpec,
-               const uint8_t* pBuffer) {
+KelResult initialise(KelSize roiSize, const uint8_t* pMask, KelSize maskSize, KelMorphAdvSpec* pSpec,
+                     const uint8_t* pBuffer) {
   if (const KelResult failed = checkInit(roiSize, pMask, maskSize, pSpec, pBuffer)) return failed;
   const KelSizeL size = widen(maskSize);
   const auto specSize = int64_t(MorphologyBorderGetSizeByType(widen(roiSize), size, kelType8u, 1).spec);
@@ -74,8 +74,8 @@ KelResult init(KelSize roiSize, const uint8_t* pMask, KelSize maskSize, KelMorph
   });
 }
 
-KelResult initBits(KelSize roiSize, const uint8_t* pMask, KelSize maskSize, KelMorphAdvSpec* pSpec,
-                   const uint8_t* pBuffer) {
+KelResult initialiseBits(KelSize roiSize, const uint8_t* pMask, KelSize maskSize, KelMorphAdvSpec* pSpec,
+                         const uint8_t* pBuffer) {
   if (const KelResult failed = checkInit(roiSize, pMask, maskSize, pSpec, pBuffer)) return failed;
   const KelSizeL size = widen(maskSize);
   return buildPair<KelMorphBitSpec>(
@@ -166,5 +166,5 @@ KelResult keliMorphAdvGetSize_1u_C1R(KelSize roiSize, KelSize maskSize, int* pSp
 }
 KelResult keliMorphAdvInit_1u_C1R(KelSize roiSize, const uint8_t* pMask, KelSize maskSize, KelMorphAdvSpec* pSpec,
                                   uint8_t* pBuffer) {
-  return initBits(roiSize, pMask, maskSize, pSpec, pBuffer);
+  return initialiseBits(roiSize, pMask, maskSize, pSpec, pBuffer);
 }

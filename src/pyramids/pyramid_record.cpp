@@ -21,7 +21,8 @@ KelResult recordSize(Bytes* recordBytes, Bytes* workBytes, int maxLevel, Size si
 }
 
 template <class Pyramid, class Size>
-KelResult init(Pyramid** result, int maxLevel, Size size, float rate, uint8_t* buffer, const uint8_t* workBuffer) {
+KelResult initialise(Pyramid** result, int maxLevel, Size size, float rate, uint8_t* buffer,
+                     const uint8_t* workBuffer) {
   if (!result || !buffer || !workBuffer) return kelErrNullPtr;
   if (isEmpty(size)) return kelErrSize;
   if (!isPyramidRate(rate) || maxLevel < 1) return kelErrBadArg;
@@ -64,9 +65,9 @@ KelResult keliPyramidGetSize_L(int64_t* pPyrSize, int64_t* pWorkSize, int maxLev
 }
 KelResult keliPyramidInit(KelPyramid** ppPyr, int maxLevel, KelSize roiSize, float rate, uint8_t* pPyrBuffer,
                           uint8_t* pWorkBuffer) {
-  return init(ppPyr, maxLevel, roiSize, rate, pPyrBuffer, pWorkBuffer);
+  return initialise(ppPyr, maxLevel, roiSize, rate, pPyrBuffer, pWorkBuffer);
 }
 KelResult keliPyramidInit_L(KelPyramidL** ppPyr, int maxLevel, KelSizeL roiSize, float rate, uint8_t* pPyrBuffer,
                             uint8_t* pWorkBuffer) {
-  return init(ppPyr, maxLevel, roiSize, rate, pPyrBuffer, pWorkBuffer);
+  return initialise(ppPyr, maxLevel, roiSize, rate, pPyrBuffer, pWorkBuffer);
 }

@@ -1,6 +1,7 @@
 // Edges of an image whose derivatives the caller has.
 #include "core/buffer_size.h"
 #include "core/check.h"
+#include "core/numbers.h"
 #include "features/canny/canny_edges.h"
 #include "kelcv/features.h"
 

@@ -8,7 +8,6 @@
 #include <cstring>
 #include <utility>
 
-#include "core/numbers.h"
 #include "core/rows.h"
 #include "core/scratch.h"
 #include "core/simd.h"

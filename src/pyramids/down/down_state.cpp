@@ -60,8 +60,8 @@ template <class T> void prepareTaps(const int16_t* kernel, int kernelSize, int32
 }
 
 template <class T, int Channels, class State, class Size, class KernelTap>
-KelResult init(State** result, Size size, float rate, const KernelTap* kernel, int kernelSize, KelPyramidMode mode,
-               uint8_t* buffer, const uint8_t* workBuffer) {
+KelResult initialise(State** result, Size size, float rate, const KernelTap* kernel, int kernelSize,
+                     KelPyramidMode mode, uint8_t* buffer, const uint8_t* workBuffer) {
   if (mode != kelPyramidModeLinear) return kelErrBadArg;
   if (!result || !kernel || !buffer) return kelErrNullPtr;
   if (isSmaller(kernelSize, size) && !workBuffer) return kelErrNullPtr;
@@ -109,35 +109,35 @@ KelResult keliPyramidLayerDownGetSize_32f_C1R_L(KelSizeL srcRoi, float rate, int
 KelResult keliPyramidLayerDownInit_8u_C1R(KelPyramidDownState** ppState, KelSize srcRoi, float rate,
                                           const int16_t* pKernel, int kernelSize, KelPyramidMode mode,
                                           uint8_t* pStateBuf, uint8_t* pBuffer) {
-  return init<uint8_t, 1>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
+  return initialise<uint8_t, 1>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
 }
 KelResult keliPyramidLayerDownInit_8u_C3R(KelPyramidDownState** ppState, KelSize srcRoi, float rate,
                                           const int16_t* pKernel, int kernelSize, KelPyramidMode mode,
                                           uint8_t* pStateBuf, uint8_t* pBuffer) {
-  return init<uint8_t, 3>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
+  return initialise<uint8_t, 3>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
 }
 KelResult keliPyramidLayerDownInit_16u_C1R(KelPyramidDownState** ppState, KelSize srcRoi, float rate,
                                            const int16_t* pKernel, int kernelSize, KelPyramidMode mode,
                                            uint8_t* pStateBuf, uint8_t* pBuffer) {
-  return init<uint16_t, 1>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
+  return initialise<uint16_t, 1>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
 }
 KelResult keliPyramidLayerDownInit_16u_C3R(KelPyramidDownState** ppState, KelSize srcRoi, float rate,
                                            const int16_t* pKernel, int kernelSize, KelPyramidMode mode,
                                            uint8_t* pStateBuf, uint8_t* pBuffer) {
-  return init<uint16_t, 3>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
+  return initialise<uint16_t, 3>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
 }
 KelResult keliPyramidLayerDownInit_32f_C1R(KelPyramidDownState** ppState, KelSize srcRoi, float rate,
                                            const float* pKernel, int kernelSize, KelPyramidMode mode,
                                            uint8_t* pStateBuf, uint8_t* pBuffer) {
-  return init<float, 1>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
+  return initialise<float, 1>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
 }
 KelResult keliPyramidLayerDownInit_32f_C3R(KelPyramidDownState** ppState, KelSize srcRoi, float rate,
                                            const float* pKernel, int kernelSize, KelPyramidMode mode,
                                            uint8_t* pStateBuf, uint8_t* pBuffer) {
-  return init<float, 3>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
+  return initialise<float, 3>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
 }
 KelResult keliPyramidLayerDownInit_32f_C1R_L(KelPyramidDownStateL** ppState, KelSizeL srcRoi, float rate,
                                              const float* pKernel, int kernelSize, KelPyramidMode mode,
                                              uint8_t* pStateBuf, uint8_t* pBuffer) {
-  return init<float, 1>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
+  return initialise<float, 1>(ppState, srcRoi, rate, pKernel, kernelSize, mode, pStateBuf, pBuffer);
 }

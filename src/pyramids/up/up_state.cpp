@@ -46,8 +46,8 @@ template <class T> void prepareTaps(const int16_t* kernel, int kernelSize, int32
 }
 
 template <class T, int Channels, class State, class Size, class KernelTap>
-KelResult init(State** result, Size size, float rate, const KernelTap* kernel, int kernelSize, KelPyramidMode mode,
-               uint8_t* buffer) {
+KelResult initialise(State** result, Size size, float rate, const KernelTap* kernel, int kernelSize,
+                     KelPyramidMode mode, uint8_t* buffer) {
   if (const KelResult failed = checkRequest(size, rate, kernelSize)) return failed;
   if (!result || !kernel || !buffer) return kelErrNullPtr;
   if (mode != kelPyramidModeLinear) return kelErrBadArg;
@@ -84,32 +84,32 @@ KelResult keliPyramidLayerUpGetSize_32f_C1R_L(KelSizeL dstRoi, float rate, int k
 
 KelResult keliPyramidLayerUpInit_8u_C1R(KelPyramidUpState** ppState, KelSize dstRoi, float rate, const int16_t* pKernel,
                                         int kernelSize, KelPyramidMode mode, uint8_t* pStateBuf) {
-  return init<uint8_t, 1>(ppState, dstRoi, rate, pKernel, kernelSize, mode, pStateBuf);
+  return initialise<uint8_t, 1>(ppState, dstRoi, rate, pKernel, kernelSize, mode, pStateBuf);
 }
 KelResult keliPyramidLayerUpInit_8u_C3R(KelPyramidUpState** ppState, KelSize dstRoi, float rate, const int16_t* pKernel,
                                         int kernelSize, KelPyramidMode mode, uint8_t* pStateBuf) {
-  return init<uint8_t, 3>(ppState, dstRoi, rate, pKernel, kernelSize, mode, pStateBuf);
+  return initialise<uint8_t, 3>(ppState, dstRoi, rate, pKernel, kernelSize, mode, pStateBuf);
 }
 KelResult keliPyramidLayerUpInit_16u_C1R(KelPyramidUpState** ppState, KelSize dstRoi, float rate,
                                          const int16_t* pKernel, int kernelSize, KelPyramidMode mode,
                                          uint8_t* pStateBuf) {
-  return init<uint16_t, 1>(ppState, dstRoi, rate, pKernel, kernelSize, mode, pStateBuf);
+  return initialise<uint16_t, 1>(ppState, dstRoi, rate, pKernel, kernelSize, mode, pStateBuf);
 }
 KelResult keliPyramidLayerUpInit_16u_C3R(KelPyramidUpState** ppState, KelSize dstRoi, float rate,
                                          const int16_t* pKernel, int kernelSize, KelPyramidMode mode,
                                          uint8_t* pStateBuf) {
-  return init<uint16_t, 3>(ppState, dstRoi, rate, pKernel, kernelSize, mode, pStateBuf);
+  return initialise<uint16_t, 3>(ppState, dstRoi, rate, pKernel, kernelSize, mode, pStateBuf);
 }
 KelResult keliPyramidLayerUpInit_32f_C1R(KelPyramidUpState** ppState, KelSize dstRoi, float rate, const float* pKernel,
                                          int kernelSize, KelPyramidMode mode, uint8_t* pStateBuf) {
-  return init<float, 1>(ppState, dstRoi, rate, pKernel, kernelSize, mode, pStateBuf);
+  return initialise<float, 1>(ppState, dstRoi, rate, pKernel, kernelSize, mode, pStateBuf);
 }
 KelResult keliPyramidLayerUpInit_32f_C3R(KelPyramidUpState** ppState, KelSize dstRoi, float rate, const float* pKernel,
                                          int kernelSize, KelPyramidMode mode, uint8_t* pStateBuf) {
-  return init<float, 3>(ppState, dstRoi, rate, pKernel, kernelSize, mode, pStateBuf);
+  return initialise<float, 3>(ppState, dstRoi, rate, pKernel, kernelSize, mode, pStateBuf);
 }
 KelResult keliPyramidLayerUpInit_32f_C1R_L(KelPyramidUpStateL** ppState, KelSizeL dstRoi, float rate,
                                            const float* pKernel, int kernelSize, KelPyramidMode mode,
                                            uint8_t* pStateBuf) {
-  return init<float, 1>(ppState, dstRoi, rate, pKernel, kernelSize, mode, pStateBuf);
+  return initialise<float, 1>(ppState, dstRoi, rate, pKernel, kernelSize, mode, pStateBuf);
 }
