@@ -25,11 +25,14 @@ template <class T> struct ToGray {
     }
   }
   void plainRoots() const {
+    const int width = gray.width;
     for (int y = 0; y < gray.height; ++y) {
-      for (int x = 0; x < gray.width; ++x) {
-        const float a = colour.row(y)[3 * x], b = colour.row(y)[3 * x + 1], c = colour.row(y)[3 * x + 2];
+      const T* const in = colour.row(y);
+      T* __restrict const out = gray.row(y);
+      for (int x = 0; x < width; ++x) {
+        const float a = in[3 * x], b = in[3 * x + 1], c = in[3 * x + 2];
         const float root = std::sqrt((a * a + b * b + c * c) / 3);
-        gray.row(y)[x] = std::is_integral_v<T> ? T(std::lrint(root)) : T(root);
+        out[x] = std::is_integral_v<T> ? T(std::lrint(root)) : T(root);
       }
     }
   }

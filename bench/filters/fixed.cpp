@@ -18,12 +18,17 @@ template <class Src, class Dst> struct Images {
   // Weights as a matrix, and a divisor.
   template <int Taps> void plain(const int (&weights)[Taps * Taps], int divisor) const {
     constexpr int reach = Taps / 2;
+    const int end = source.width - reach;
     for (int y = reach; y < source.height - reach; ++y) {
-      for (int x = reach; x < source.width - reach; ++x) {
+      const Src* rows[Taps];
+      for (int j = 0; j < Taps; ++j) rows[j] = source.row(y + j - reach);
+      Dst* __restrict const out = target.row(y);
+      for (int x = reach; x < end; ++x) {
         decltype(Src() + 0) sum = 0;
-        for (int i = 0; i < Taps * Taps; ++i)
-          sum += source.row(y + i / Taps - reach)[x + i % Taps - reach] * weights[i];
-        target.row(y)[x] = Dst(sum / divisor);
+        for (int j = 0; j < Taps; ++j) {
+          for (int i = 0; i < Taps; ++i) sum += rows[j][x + i - reach] * weights[j * Taps + i];
+        }
+        out[x] = Dst(sum / divisor);
       }
     }
   }

@@ -9,17 +9,22 @@ using namespace kel::bench;
 // second pixel, columns first.
 template <class T> void plainDown(const Frame<T>& from, const Frame<T>& to) {
   using Sum = std::conditional_t<std::is_same_v<T, float>, float, int>;
-  static const auto row = std::make_unique<Sum[]>(3 * 1920);
+  static const auto memory = std::make_unique<Sum[]>(3 * 1920);
+  Sum* const row = memory.get();
+  const int channels = from.channels, length = from.width * channels, width = to.width;
   for (int y = 1; y + 1 < to.height; ++y) {
-    for (int x = 0; x < from.width * from.channels; ++x) {
-      const auto at = [&](int v) { return Sum(from.row(2 * y + v)[x]); };
+    const T* const here = from.row(2 * y);
+    const int pitch = from.step / int(sizeof(T));
+    for (int x = 0; x < length; ++x) {
+      const auto at = [=](int v) { return Sum(here[v * pitch + x]); };
       row[x] = at(-2) + 4 * at(-1) + 6 * at(0) + 4 * at(1) + at(2);
     }
-    for (int x = 1; x + 1 < to.width; ++x) {
-      for (int c = 0; c < from.channels; ++c) {
-        const auto at = [&](int u) { return row[(2 * x + u) * from.channels + c]; };
+    T* __restrict const out = to.row(y);
+    for (int x = 1; x + 1 < width; ++x) {
+      for (int c = 0; c < channels; ++c) {
+        const auto at = [=](int u) { return row[(2 * x + u) * channels + c]; };
         const Sum sum = at(-2) + 4 * at(-1) + 6 * at(0) + 4 * at(1) + at(2);
-        to.row(y)[x * from.channels + c] = std::is_same_v<T, float> ? T(sum / 256) : T((int(sum) + 128) >> 8);
+        out[x * channels + c] = std::is_same_v<T, float> ? T(sum / 256) : T((int(sum) + 128) >> 8);
       }
     }
   }
@@ -54,7 +59,7 @@ Group down(const char* name, float rate, GetSize getSize, Init init, Run run) {
 // Enlarges to a frame: means by 1 6 1 of the old pixels, by 4 4 between them, rows first.
 template <class T> void plainUp(const Frame<T>& from, const Frame<T>& to) {
   using Sum = std::conditional_t<std::is_same_v<T, float>, float, int>;
-  const int channels = from.channels;
+  const int channels = from.channels, length = to.width * channels;
   static const auto rows = std::make_unique<Sum[]>(3 * 3 * 1920);
   for (int y = 0; y < from.height; ++y) {
     Sum* const row = rows.get() + y % 3 * 3 * 1920;
@@ -68,8 +73,9 @@ template <class T> void plainUp(const Frame<T>& from, const Frame<T>& to) {
     if (y < 2) continue;
     const Sum *above = rows.get() + (y - 2) % 3 * 3 * 1920, *here = rows.get() + (y - 1) % 3 * 3 * 1920;
     const auto mean = [](Sum sum) { return std::is_same_v<T, float> ? T(sum / 64) : T((int(sum) + 32) >> 6); };
-    for (int x = 0; x < to.width * channels; ++x) to.row(2 * y - 2)[x] = mean(above[x] + 6 * here[x] + row[x]);
-    for (int x = 0; x < to.width * channels; ++x) to.row(2 * y - 1)[x] = mean(4 * (here[x] + row[x]));
+    T* __restrict const even = to.row(2 * y - 2), * __restrict const odd = to.row(2 * y - 1);
+    for (int x = 0; x < length; ++x) even[x] = mean(above[x] + 6 * here[x] + row[x]);
+    for (int x = 0; x < length; ++x) odd[x] = mean(4 * (here[x] + row[x]));
   }
 }
 
