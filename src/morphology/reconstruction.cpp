@@ -102,14 +102,16 @@ bool runInGroups(const Anywhere<T>* from, const Anywhere<T>* mask, Anywhere<T>* 
   return signBits(changes == 0) != 0xFFFF;
 }
 
-// Subnormal numbers are zeros of yet other bits in threads that take them for zero.
+// Subnormal numbers are zeros of yet other bits in threads that take them for zero. Only their bits tell: compilers may
+// take it that no thread does.
 bool hasNaNOrOtherZero(Rows<const float> image, KelSize size) {
   bool found = false;
   for (int y = 0; y < size.height && !found; ++y) {
     const auto* const row = image[y];
     for (int x = 0; x < size.width; ++x) {
       const float value = row[x];
-      found |= value != value || (value == 0 && std::bit_cast<uint32_t>(value) != 0);
+      const uint32_t bits = std::bit_cast<uint32_t>(value);
+      found |= value != value || (bits != 0 && (bits & 0x7F800000) == 0);
     }
   }
   return found;

@@ -11,8 +11,9 @@
 namespace kel::statistics {
 
 template <class T> struct Totals {
-  int64_t count, sum, squares;
-  T maximum;  // 0 if no pixel is selected
+  int64_t count, sum;
+  __int128 squares;  // 2^31 white pixels of 16 bits have more than 64
+  T maximum;         // 0 if no pixel is selected
 };
 
 // Takes vectors of values and sums them up.
@@ -49,10 +50,11 @@ template <class T> class Collector {
 
   Totals<T> totals() const {
     const int64_t count = lanes_ - sumOfLanes(ignoredBytes_) / int64_t(sizeof(T));
-    int64_t sum = sumOfLanes(sum_), squares = sumOfLanes(squares_);
+    int64_t sum = sumOfLanes(sum_);
+    __int128 squares = sumOfLanes(squares_);
     if constexpr (sizeof(T) == 2) {
       sum += lanes_ << 15;
-      squares += (sum << 16) - (lanes_ << 30);  // v*v = c*c + 65536*v - 32768*32768
+      squares += (__int128(sum) << 16) - (lanes_ << 30);  // v*v = c*c + 65536*v - 32768*32768
     }
     T largest = 0;
     for (int i = 0; i < laneCount<T>; ++i) largest = std::max<T>(largest, maximum_[i]);

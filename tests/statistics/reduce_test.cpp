@@ -11,7 +11,7 @@ namespace {
 using test::Image;
 
 using Numbers = std::array<int64_t, 4>;  // count, sum, squares, maximum
-template <class T> Numbers numbers(const Totals<T>& t) { return {t.count, t.sum, t.squares, t.maximum}; }
+template <class T> Numbers numbers(const Totals<T>& t) { return {t.count, t.sum, int64_t(t.squares), t.maximum}; }
 
 template <class T, int Channels, bool Masked> void checkReductions(int width, int height) {
   const test::Layout layout{.gap = width % 3, .shift = width % 5};

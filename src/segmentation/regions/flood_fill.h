@@ -27,7 +27,8 @@ template <class T, int Channels>
 Extent fillInterval(Rows<T> image, KelSize size, KelPoint seed, const Interval<T, Channels>& interval,
                     std::type_identity_t<const T*> newValue, int reach, int64_t capacity, void* buffer) {
   const int64_t width = size.width, height = size.height;
-  Run* const waiting = Scratch(buffer).take<Run>(0, alignof(Run));
+  Run only;  // callers know that a single row needs no buffer
+  Run* const waiting = height == 1 ? &only : Scratch(buffer).take<Run>(0, alignof(Run));
   int64_t count = 0, aside = 0;  // the first ones are set aside
   Extent filled, withoutThose;
 
