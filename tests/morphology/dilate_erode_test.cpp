@@ -90,6 +90,36 @@ void check(const Exports<T, Value>& exports, const Mask& mask, KelSize size, Kel
   keliMorphologyBorderGetSize_##FORM, keliMorphologyBorderInit_##FORM, keliDilateBorder_##FORM, \
       keliErodeBorder_##FORM, keliDilate_##FORM##_L, keliErode_##FORM##_L
 
+// Each type with each number of channels has a number.
+void checkType(uint32_t type, const Mask& mask, KelSize size, int border, uint32_t seed) {
+  switch (type % 8) {
+    case 0:
+      check<uint8_t, uint8_t>({1, kelType8u, EXPORTS(8u_C1R)}, mask, size, border, seed);
+      break;
+    case 1:
+      check<uint8_t, const uint8_t*>({3, kelType8u, EXPORTS(8u_C3R)}, mask, size, border, seed);
+      break;
+    case 2:
+      check<uint8_t, const uint8_t*>({4, kelType8u, EXPORTS(8u_C4R)}, mask, size, border, seed);
+      break;
+    case 3:
+      check<uint16_t, uint16_t>({1, kelType16u, EXPORTS(16u_C1R)}, mask, size, border, seed);
+      break;
+    case 4:
+      check<int16_t, int16_t>({1, kelType16s, EXPORTS(16s_C1R)}, mask, size, border, seed);
+      break;
+    case 5:
+      check<float, float>({1, kelType32f, EXPORTS(32f_C1R)}, mask, size, border, seed);
+      break;
+    case 6:
+      check<float, const float*>({3, kelType32f, EXPORTS(32f_C3R)}, mask, size, border, seed);
+      break;
+    case 7:
+      check<float, const float*>({4, kelType32f, EXPORTS(32f_C4R)}, mask, size, border, seed);
+      break;
+  }
+}
+
 TEST(DilateErode, MatchTheDefinition) {
   const Mask masks[] = {{1, 1, 'F'},  {1, 1, 'E'},  {3, 3, 'E'}, {3, 3, 'F'},  {2, 2, 'F'},   {5, 1, 'F'},
                         {1, 5, 'F'},  {3, 3, 'C'},  {4, 2, 'S'}, {7, 7, 'D'},  {15, 15, 'F'}, {8, 16, 'F'},
@@ -107,35 +137,19 @@ TEST(DilateErode, MatchTheDefinition) {
           const int border = kind ? kind | int(run / 8 * 5 % 16) * 16 : 240;
           const KelSize size{width, height};
           if (run % (test::kSanitized ? 19 : 3)) continue;
-          switch (run % 8) {
-            case 0:
-              check<uint8_t, uint8_t>({1, kelType8u, EXPORTS(8u_C1R)}, mask, size, border, run);
-              break;
-            case 1:
-              check<uint8_t, const uint8_t*>({3, kelType8u, EXPORTS(8u_C3R)}, mask, size, border, run);
-              break;
-            case 2:
-              check<uint8_t, const uint8_t*>({4, kelType8u, EXPORTS(8u_C4R)}, mask, size, border, run);
-              break;
-            case 3:
-              check<uint16_t, uint16_t>({1, kelType16u, EXPORTS(16u_C1R)}, mask, size, border, run);
-              break;
-            case 4:
-              check<int16_t, int16_t>({1, kelType16s, EXPORTS(16s_C1R)}, mask, size, border, run);
-              break;
-            case 5:
-              check<float, float>({1, kelType32f, EXPORTS(32f_C1R)}, mask, size, border, run);
-              break;
-            case 6:
-              check<float, const float*>({3, kelType32f, EXPORTS(32f_C3R)}, mask, size, border, run);
-              break;
-            case 7:
-              check<float, const float*>({4, kelType32f, EXPORTS(32f_C4R)}, mask, size, border, run);
-              break;
-          }
+          checkType(run, mask, size, border, run);
           if (HasFatalFailure()) return;
         }
       }
+    }
+  }
+}
+
+TEST(DilateErode, TakeBoxesOfEveryWidth) {  // narrow ones are compiled one by one
+  for (int width = 2; width <= 17; ++width) {
+    for (uint32_t type = 0; type < 8; ++type) {
+      checkType(type, {width, 2, 'F'}, {61, 3}, kelBorderReplicate, type);
+      if (HasFatalFailure()) return;
     }
   }
 }

@@ -1,4 +1,6 @@
+#include <algorithm>
 #include <array>
+#include <limits>
 #include <string_view>
 #include <vector>
 
@@ -111,7 +113,7 @@ void sweep(const char* name, Filter<S, D> one, Filter<S, D> three, Query queryOn
     for (const int width : {1, 2, 3, 4, 5, 7, 8, 9, 12, 15, 16, 17, 23, 24, 31, 33, 39, 47, 64, 71, 73, 143}) {
       ++round;
       const bool threeChannels = round % 4 == 0;
-      const int channels = threeChannels ? 3 : 1, height = 1 + round % 7, rows = height + taps - 1;
+      const int channels = threeChannels ? 3 : 1, height = 1 + round % 9, rows = height + taps - 1;
       // Rows whole pages apart go another way than others.
       const int gap = round % 5 == 0 ? 4096 - width * channels * int(sizeof(S)) : round % 5;
       Image<S> source(width, rows, channels, {.gap = gap, .shift = round % 3});

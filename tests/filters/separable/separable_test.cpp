@@ -1,5 +1,7 @@
+#include <algorithm>
 #include <array>
 #include <cmath>
+#include <limits>
 #include <vector>
 
 #include "core/floating_point_state.h"
@@ -258,6 +260,28 @@ TEST(Separable, MatchesItsTwinToTheBit) {
   check(1, keliFilterSeparable_32f_C1R, keliFilterSeparable_32f_C1R_L);
   check(3, keliFilterSeparable_32f_C3R, keliFilterSeparable_32f_C3R_L);
   check(4, keliFilterSeparable_32f_C4R, keliFilterSeparable_32f_C4R_L);
+}
+
+// White pixels, and taps just beyond what sums of 16 and 32 bits hold.
+TEST(Separable, LeavesLargeSumsToWiderTypes) {
+  struct Case {
+    std::vector<int16_t> row, column;
+    int divisor, expected;
+  };
+  for (const Case& c : {Case{{128}, {1}, 1, 32640}, {{31, 65, 31}, {32767, 32767, 32767}, 1024, 3036}}) {
+    Image<uint8_t> image(16, 3, 1);
+    image.fill([](int, int, int) { return 255; });
+    Image<int16_t> out(16, 3, 1);
+    const KelSize size{int(c.row.size()), int(c.column.size())};
+    uint8_t memory[200], buffer[2000];
+    auto* const spec = reinterpret_cast<KelSeparableSpec*>(memory);
+    ASSERT_EQ(keliFilterSeparableInit_16s(c.row.data(), c.column.data(), size, c.divisor, 0, kelType8u, 1, spec),
+              kelOk);
+    ASSERT_EQ(keliFilterSeparable_8u16s_C1R(image.at(), image.step, out.at(), out.step, {16, 3}, kelBorderReplicate, 0,
+                                            spec, buffer),
+              kelOk);
+    for (int x = 0; x < 16; ++x) EXPECT_EQ(out.get(x, 1), c.expected);
+  }
 }
 
 TEST(Separable, SaturatesInfiniteSums) {
