@@ -1,6 +1,7 @@
 #include "core/convert_scaled.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <limits>
 
 #include "core/blocks.h"

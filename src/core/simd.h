@@ -109,6 +109,12 @@ template <int Skipped, class V> V joined(V a, V b) {
   return (V)_mm_alignr_epi8((__m128i)b, (__m128i)a, Skipped * int(sizeof(a[0])));
 }
 
+// Lanes by their numbers: those of b follow those of a.
+template <int... From, class V> V arrange(V a, V b) {
+  constexpr int count = sizeof...(From);
+  return V{(From < count ? a[From % count] : b[From % count])...};
+}
+
 // Lanes of a and b by turns: a0 b0 a1 b1 ... of the low or the high half.
 inline Shorts zipLow(Shorts a, Shorts b) { return (Shorts)_mm_unpacklo_epi16((__m128i)a, (__m128i)b); }
 inline Shorts zipHigh(Shorts a, Shorts b) { return (Shorts)_mm_unpackhi_epi16((__m128i)a, (__m128i)b); }

@@ -1,4 +1,6 @@
 // Which way leads to the distances: it depends on which steps can replace others.
+#include <cstdlib>
+
 #include "core/check.h"
 #include "distance/chamfer_sweeps.h"
 #include "kelcv/distance.h"

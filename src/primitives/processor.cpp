@@ -138,10 +138,13 @@ uint64_t CpuReadOrderedTimestampBefore() {
 }
 
 int32_t kelGetMaxCacheSizeB(int* sizeBytes) {
+  long largest = 0;
+#ifdef _SC_LEVEL1_DCACHE_SIZE  // glibc; others don't say
   // The C library has asked the processor once, at start-up: this is a look into its table. Asking the
   // processor here would take microseconds on a virtual machine.
-  const long largest = std::max({sysconf(_SC_LEVEL4_CACHE_SIZE), sysconf(_SC_LEVEL3_CACHE_SIZE),
-                                 sysconf(_SC_LEVEL2_CACHE_SIZE), sysconf(_SC_LEVEL1_DCACHE_SIZE)});
+  largest = std::max({sysconf(_SC_LEVEL4_CACHE_SIZE), sysconf(_SC_LEVEL3_CACHE_SIZE), sysconf(_SC_LEVEL2_CACHE_SIZE),
+                      sysconf(_SC_LEVEL1_DCACHE_SIZE)});
+#endif
   if (largest <= 0) return -1;
   *sizeBytes = int32_t(std::min<long>(largest, INT32_MAX));
   return 0;

@@ -27,7 +27,7 @@ Pairs pairsAt(const Anywhere<const uint16_t>* const (&p)[4]) {
 }
 Pairs pairsAt(const Anywhere<const float>* const (&p)[4]) {
   const Floats first{p[0][0], p[0][1], p[1][0], p[1][1]}, second{p[2][0], p[2][1], p[3][0], p[3][1]};
-  return {__builtin_shufflevector(first, second, 0, 2, 4, 6), __builtin_shufflevector(first, second, 1, 3, 5, 7)};
+  return {arrange<0, 2, 4, 6>(first, second), arrange<1, 3, 5, 7>(first, second)};
 }
 
 // The three channels at one place; the fourth lane is anything.

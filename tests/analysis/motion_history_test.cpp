@@ -1,3 +1,5 @@
+#include <limits>
+
 #include "kelcv/analysis.h"
 #include "support/image.h"
 

@@ -2,7 +2,9 @@
 
 #include <xmmintrin.h>
 
+#include <algorithm>
 #include <cmath>
+#include <limits>
 #include <vector>
 
 #include "support/image.h"

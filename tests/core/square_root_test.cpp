@@ -2,6 +2,8 @@
 
 #include <xmmintrin.h>
 
+#include <algorithm>
+#include <bit>
 #include <cmath>
 
 #include "support/image.h"

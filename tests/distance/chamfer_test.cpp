@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cfloat>
+#include <limits>
 #include <vector>
 
 #include "kelcv/distance.h"

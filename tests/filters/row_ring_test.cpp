@@ -1,5 +1,6 @@
 #include "filters/row_ring.h"
 
+#include <algorithm>
 #include <vector>
 
 #include "support/border.h"

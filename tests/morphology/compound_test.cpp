@@ -1,4 +1,6 @@
 // Opening, closing, top-hat, black-hat and gradient, made of plain dilations and erosions.
+#include <limits>
+
 #include "kelcv.h"
 #include "morphology/bit_image.h"
 #include "morphology/flat_reference.h"

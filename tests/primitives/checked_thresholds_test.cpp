@@ -1,5 +1,7 @@
 #include "primitives/checked_thresholds.h"
 
+#include <limits>
+
 #include "support/image.h"
 
 namespace kel {

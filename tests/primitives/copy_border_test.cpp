@@ -60,7 +60,8 @@ template <class T, int Channels, class Size> void checkBorderCopies() {
           std::memcpy(inPlace.at(left, top + y), source.at(0, y), sizeof(T) * size_t(Channels * size.width));
         }
         T* const region = inPlace.at(left, top);
-        ASSERT_EQ(copy(region, 0, inner, region, inPlace.step, outer, top, left), kelOk);
+        const auto extend = kind == kelBorderMirror ? Copy::mirrorInPlace : Copy::replicateInPlace;
+        ASSERT_EQ(extend(region, inPlace.step, inner, outer, top, left), kelOk);
         ASSERT_TRUE(test::same(*expected, inPlace)) << "in place, kind " << kind;
       }
     }

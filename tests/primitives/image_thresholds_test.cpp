@@ -1,5 +1,7 @@
 #include "primitives/image_thresholds.h"
 
+#include <algorithm>
+
 #include "support/image.h"
 
 namespace kel {

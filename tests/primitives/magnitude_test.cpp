@@ -1,5 +1,6 @@
 #include "primitives/magnitude.h"
 
+#include <algorithm>
 #include <vector>
 
 #include "core/square_root.h"

@@ -1,5 +1,7 @@
 #include "primitives/multiply.h"
 
+#include <bit>
+
 #include "support/image.h"
 
 namespace kel {

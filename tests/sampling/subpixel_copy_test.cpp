@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "kelcv.h"
 #include "support/image.h"
 

@@ -1,5 +1,6 @@
 #include <array>
 #include <cmath>
+#include <limits>
 
 #include "statistics/extrema_searches.h"
 #include "statistics/form.h"

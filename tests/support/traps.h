@@ -1,6 +1,6 @@
 #pragma once
 
-#include <cfenv>
+#include "core/floating_point_state.h"
 
 namespace kel::test {
 
@@ -8,16 +8,15 @@ namespace kel::test {
 // them. Pixels cause none, so whatever ends the test computed with leftover bytes.
 class Traps {
  public:
-  Traps() {
-    std::feclearexcept(FE_ALL_EXCEPT);
-    feenableexcept(FE_INVALID | FE_DIVBYZERO | FE_OVERFLOW);
+  Traps() : before_(floatingPointState()) {
+    setFloatingPointState(before_ & ~(kFlags | _MM_MASK_INVALID | _MM_MASK_DIV_ZERO | _MM_MASK_OVERFLOW));
   }
-  ~Traps() {
-    fedisableexcept(FE_ALL_EXCEPT);
-    std::feclearexcept(FE_ALL_EXCEPT);
-  }
+  ~Traps() { setFloatingPointState(before_); }
   Traps(const Traps&) = delete;
   Traps& operator=(const Traps&) = delete;
+
+ private:
+  const uint32_t before_;
 };
 
 }  // namespace kel::test

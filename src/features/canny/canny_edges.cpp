@@ -1,5 +1,6 @@
 #include "features/canny/canny_edges.h"
 
+#include <algorithm>
 #include <bit>
 
 namespace kel::features {

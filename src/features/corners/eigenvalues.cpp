@@ -131,9 +131,9 @@ void solve(Floats a, Floats b, Floats c, float sign, float* out) {
     low[i] = (Doubles)zipLow(first, second), high[i] = (Doubles)zipHigh(first, second);
   }
   for (const auto& pair : {low, high}) {
-    store(out, __builtin_shufflevector(pair[0], pair[1], 0, 2));
-    store(out + 4, __builtin_shufflevector(pair[2], pair[0], 0, 3));
-    store(out + 8, __builtin_shufflevector(pair[1], pair[2], 1, 3));
+    store(out, arrange<0, 2>(pair[0], pair[1]));
+    store(out + 4, arrange<0, 3>(pair[2], pair[0]));
+    store(out + 8, arrange<1, 3>(pair[1], pair[2]));
     out += 12;
   }
 }

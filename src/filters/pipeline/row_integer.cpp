@@ -200,7 +200,7 @@ template <bool Usual, int Channels, int Taps, bool Symmetric>
 template <bool Usual, class Sums, class Src>
 [[gnu::noinline]] void makeRun(const Sums& sums, const Src* window, int16_t* out, int64_t from, int64_t to) {
   if (from == to) return;
-  if (to >= Sums::kWidth) return run<Usual>(sums, window, out, from, to);
+  if (Sums::kWidth == 1 || to >= Sums::kWidth) return run<Usual>(sums, window, out, from, to);
   int16_t whole[Sums::kWidth];
   run<Usual>(sums, window, whole, 0, Sums::kWidth);
   std::memcpy(out + from, whole + from, size_t(to - from) * sizeof(int16_t));

@@ -22,7 +22,7 @@ template <class V, int Spacing, class Lines> struct FloatNeighbours {
       // Odd neighbours stand between even ones: the same loads serve both.
       const float* const pairs = lines[d] - (d & 1) + 2 * i;
       const V a = load<V>(pairs), b = load<V>(pairs + 4);
-      return d & 1 ? __builtin_shufflevector(a, b, 1, 3, 5, 7) : __builtin_shufflevector(a, b, 0, 2, 4, 6);
+      return d & 1 ? arrange<1, 3, 5, 7>(a, b) : arrange<0, 2, 4, 6>(a, b);
     }
   }
   V operator()() const { return at(0); }

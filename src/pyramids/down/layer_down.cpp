@@ -103,8 +103,8 @@ template <int Channels, bool Wide, class Value> void shortenRow(Value* row, int6
     if constexpr (Channels == 1) {
       const auto pair = [=](int i) { return load8Bytes<V>(row + before[i]); };
       const V lower = zipLow(pair(0), pair(1)), upper = zipLow(pair(2), pair(3));
-      const V left = __builtin_shufflevector(lower, upper, 0, 1, 4, 5);
-      const V right = __builtin_shufflevector(lower, upper, 2, 3, 6, 7);
+      const V left = arrange<0, 1, 4, 5>(lower, upper);
+      const V right = arrange<2, 3, 6, 7>(lower, upper);
       store(row + x, between<Wide>(left, right, fraction));
     } else {
       for (int i = 0; i < 4; ++i) move(x + i, before[i], false, fraction[i]);

@@ -2,6 +2,8 @@
 // drops the fraction of every product.
 #pragma once
 
+#include <cstdlib>
+
 #include "pyramids/down/integer_smoothing.h"
 
 namespace kel::pyramids {

@@ -253,9 +253,9 @@ template <class T, int Channels, bool Wide, class Shares> class Enlargement {
   // Four pixels from their channels.
   static void storeTogether(RowMeans a, RowMeans b, RowMeans c, RowMean* out) {
     const RowMeans first = zipLow(a, b), last = zipHigh(a, b);
-    store(out, __builtin_shufflevector(first, c, 0, 1, 4, 2));
-    store(out + 4, __builtin_shufflevector(__builtin_shufflevector(first, c, 3, 5, 3, 5), last, 0, 1, 4, 5));
-    store(out + 8, __builtin_shufflevector(last, c, 6, 2, 3, 7));
+    store(out, arrange<0, 1, 4, 2>(first, c));
+    store(out + 4, arrange<0, 1, 4, 5>(arrange<3, 5, 3, 5>(first, c), last));
+    store(out + 8, arrange<6, 2, 3, 7>(last, c));
   }
 
   void combineRows(int count, float scale, T* out) const {

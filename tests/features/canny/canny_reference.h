@@ -1,6 +1,7 @@
 // Canny's rule, one pixel at a time.
 #pragma once
 
+#include <algorithm>
 #include <vector>
 
 #include "support/image.h"

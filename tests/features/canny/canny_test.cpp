@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <optional>
 
 #include "features/canny/canny_reference.h"

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <vector>
 
 #include "filters/box/box_mean.h"

@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <limits>
+
 #include "core/square_root.h"
 #include "kelcv.h"
 #include "support/image.h"

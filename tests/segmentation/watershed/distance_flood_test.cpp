@@ -1,4 +1,5 @@
 // Floods by distance against the same sweeps written down pixel by pixel.
+#include <algorithm>
 #include <cmath>
 #include <vector>
 
