@@ -34,11 +34,13 @@ template <class T> inline constexpr int laneCount = 16 / int(sizeof(T));
 
 // --- Memory: any address will do ---
 
-// V is a vector or, in filters that are written for vectors and single values alike, a number.
+// V is a vector or, in filters that are written for vectors and single values alike, a number. GCC 14 would pass what
+// memcpy reads through the stack, half by half.
 template <class V> V load(const void* p) {
-  V v;
-  std::memcpy(&v, p, sizeof v);
-  return v;
+  struct __attribute__((packed, may_alias)) Packed {
+    V value;
+  };
+  return static_cast<const Packed*>(p)->value;
 }
 
 // The first 8 or 4 bytes of a vector, the rest 0.
