@@ -68,9 +68,9 @@ void integrateRow(const uint8_t* row, const Anywhere<T>* above, Anywhere<T>* out
 void integrateRow(const Anywhere<const float>* row, const Anywhere<float>* above, Anywhere<float>* out, int64_t width) {
   Floats before = {};
   int64_t x = 0;
-  const auto addFour = [&](int64_t x) {
-    const Floats sums = runningSums(load<Floats>(row + x));
-    store(out + x, (before + sums) + load<Floats>(above + x));
+  const auto addFour = [&](int64_t at) {
+    const Floats sums = runningSums(load<Floats>(row + at));
+    store(out + at, (before + sums) + load<Floats>(above + at));
     before += spreadLast(sums);
   };
   for (; x + 8 <= width; x += 8) addFour(x), addFour(x + 4);
