@@ -36,6 +36,8 @@ template <class T> inline constexpr int laneCount = 16 / int(sizeof(T));
 
 // V is a vector or, in filters that are written for vectors and single values alike, a number.
 template <class V> V load(const void* p) {
+  // GCC 14 may load what memcpy copies as two halves, and join them.
+  if constexpr (sizeof(V) == 16) return (V)_mm_loadu_si128(static_cast<const __m128i*>(p));
   V v;
   std::memcpy(&v, p, sizeof v);
   return v;
