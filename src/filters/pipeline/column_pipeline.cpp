@@ -11,6 +11,7 @@
 #include <algorithm>
 
 #include "core/buffer_size.h"
+#include "core/floating_point_state.h"
 #include "core/rows.h"
 #include "core/simd.h"
 #include "filters/pipeline/low_precision.h"
@@ -217,7 +218,13 @@ KelResult filterColumns(const typename Arithmetic::Source* const* ppSrc, Rows<ty
   if (!pBuffer) return kelErrNullPtr;  // unused, but part of the interface
   if (divisor == 0) return kelErrBadArg;
 
-  Columns<Arithmetic>(ppSrc, pKernel, kernelSize, divisor, dst).filter(size.height, width);
+  const Columns<Arithmetic> columns(ppSrc, pKernel, kernelSize, divisor, dst);
+  if constexpr (std::is_same_v<typename Arithmetic::Target, float>) {
+    columns.filter(size.height, width);
+  } else {
+    const auto scope = withoutInvalidConversions();
+    columns.filter(size.height, width);
+  }
   return kelOk;
 }
 

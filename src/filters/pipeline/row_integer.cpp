@@ -8,6 +8,7 @@
 #include <cstring>
 #include <type_traits>
 
+#include "core/floating_point_state.h"
 #include "core/floats.h"
 #include "core/numbers.h"
 #include "core/scratch.h"
@@ -257,6 +258,7 @@ template <int Channels> void filterInexactly(const IntegerRowFilter<int16_t, Cha
   auto* const ends = takeEnds<Channels, int16_t>(scratch, taps);
   const float reciprocal = 1 / float(f.divisor);
   for (int64_t k = 0; k < taps; ++k) weights[k] = spread(float(tap[k]) * reciprocal);
+  const auto scope = withoutInvalidConversions();
 
   if constexpr (Channels == 3) {
     if (taps == 3) return filterRows(f, InexactSums<3, 3, false>{weights, taps}, ends);
