@@ -174,6 +174,9 @@ template <class Arithmetic> class Columns {
     };
     const auto weight = [&](int k) { return Taps > 0 ? weights[k] : arithmetic_.weight(tap(k)); };
     for (; x + Width * kLanes <= end; x += Width * kLanes) {
+      // Only the last of these rows is new. The processor would fetch it ahead by itself if the same instruction did
+      // not read all rows by turns.
+      if (Taps == 0) __builtin_prefetch(sources_[y + taps_ - 1] + x + 1024);
       const auto sums = sum<Taps, Symmetric, false>(taps_, row, weight);
       for (int i = 0; i < Height * Width; ++i) {
         arithmetic_.write(sums.part[i], out[i / Width] + x + i % Width * kLanes);
