@@ -6,6 +6,7 @@
 
 #include "kelcv/filters.h"
 #include "support/image.h"
+#include "support/traps.h"
 
 namespace kel::filters {
 namespace {
@@ -196,6 +197,7 @@ TEST(ColumnPipeline, KnownValues) {
     int8_t as8s;
     uint8_t as8u;
     int16_t as16s, low;
+    const test::Traps traps;
     keliFilterColumnPipeline_16s8s_C1R(rows.data(), &as8s, 1, size, c.taps.data(), taps, c.divisor, buffer);
     keliFilterColumnPipeline_16s8u_C1R(rows.data(), &as8u, 1, size, c.taps.data(), taps, c.divisor, buffer);
     keliFilterColumnPipeline_16s_C1R(rows.data(), &as16s, 2, size, c.taps.data(), taps, c.divisor, buffer);
