@@ -224,6 +224,25 @@ TEST(DilateErode, PiecesFitTogetherAroundNaNs) {
   }
 }
 
+// Rows with a NaN are compared in their order, so that none may be missed.
+TEST(DilateErode, FindEachNaN) {
+  const Mask mask(9, 1, 'F');
+  const Buffer record(1000), buffer(10000);
+  auto* const spec = record.as<KelMorphSpec>();
+  ASSERT_EQ(keliMorphologyBorderInit_32f_C1R({13, 1}, mask.bytes.data(), mask.size, spec, buffer.data()), kelOk);
+  for (const int width : {12, 13}) {
+    for (int place = 0; place < width; ++place) {
+      Image<float> image(width, 1), out(width, 1), expected(width, 1);
+      image.fill([=](int x, int, int) { return x == place ? NAN : float(-x); });
+      ASSERT_EQ(keliDilateBorder_32f_C1R(image.at(), image.step, out.at(), out.step, image.size(), kelBorderReplicate,
+                                         0, spec, buffer.data()),
+                kelOk);
+      test::plainMorph<float>(true, image, {{0, 0, width, 1}, kelBorderReplicate, nullptr}, mask, expected);
+      EXPECT_TRUE(test::same(out, expected)) << place << " of " << width;
+    }
+  }
+}
+
 TEST(DilateErode, ComputeWithPixelsAlone) {
   const Mask mask(10, 9, 'F');
   Image<float> image(58, 8), out(58, 8);
