@@ -109,7 +109,8 @@ template <class T, int Channels> class Fill {
       }
     }
     const Interval<T, Channels> range(anywhere(low), anywhere(high));
-    if (!staysIn(range)) return paintInterval(neighbours, range, int64_t(size_.width) * size_.height / 4);
+    if (size_.height == 1 || !staysIn(range))
+      return paintInterval(neighbours, range, int64_t(size_.width) * size_.height / 4);
     // Painted pixels would look as if they were still to be filled.
     return paintGrown(neighbours, [range](const auto* pixel, const auto*) { return range.contains(pixel); });
   }
