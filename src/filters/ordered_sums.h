@@ -100,7 +100,7 @@ template <bool One, class T> auto readValues(const T* p) {
 
 // Value i of tap k is at(k)[i]. Taps is their number if that is 3 or 5, or 0. `Width` sums are made at a time, of
 // which the last ones may overlap those before them. Inlined whole ("flatten"): only then do the vectors of a group
-// become registers.
+// become registers. Clang inlines no more than a function's own calls then, so orders of several functions ask again.
 template <int Taps, int Width, class Arithmetic, class At, class Order>
 [[gnu::flatten, gnu::noinline]] void fillSums(const Arithmetic& howTo, const typename Arithmetic::Tap* kernel,
                                               int64_t taps, const At& values, Order order,

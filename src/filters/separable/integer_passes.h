@@ -17,7 +17,8 @@ inline bool hasNegativeTap(const int16_t* kernel, int64_t taps) {
 
 // Calls make(i, out + i) for values i .. i + Width - 1 until all n are made. The last ones may overlap those before
 // them; if there are fewer than Width at all, the others go elsewhere.
-template <int Width, class Out, class Make> void inVectors(Out* out, int64_t n, Make make) {
+template <int Width, class Out, class Make>
+[[gnu::always_inline]] inline void inVectors(Out* out, int64_t n, const Make& make) {
   if (n < Width) {
     Out all[Width];
     make(0, all);
@@ -63,7 +64,7 @@ template <int Taps, class Src, int Channels, class Weights, class Out>
 // Combines rows of sums, and divides by 2^shift, toward zero. With Words as sums, none may be negative or have
 // more than 16 bits, and no quotient more than 15.
 //
-// `kernel` holds all taps twice: from the right one on, they stand as the rows lie in their ring.
+// `kernel` holds the taps twice, one after the other: from one of them on, they stand as the rows lie in their ring.
 template <class Sums, int Taps, class Dst>
 [[gnu::flatten]] void combineRowsExactly(const RowRing<int16_t>& rows, const int16_t* kernel, int shift, Dst* out) {
   constexpr bool inPairs = std::is_same_v<Sums, Ints>;
