@@ -1,8 +1,4 @@
 // |a - b|, element by element.
-//
-// Plain loops keep their meaning when a destination of floats overlaps a source: every difference is formed from
-// what is there at its turn. Without overlap the compiler works on whole vectors, and takes three quarters of the time
-// with four of them in each turn.
 #include "core/check.h"
 #include "core/numbers.h"
 #include "core/simd.h"
@@ -11,46 +7,66 @@
 namespace kel::analysis {
 namespace {
 
-template <class T> T difference(T a, T b) { return T(a > b ? a - b : b - a); }
+template <class V> V difference(V a, V b) { return maximum(a, b) - minimum(a, b); }
+template <std::integral T> T difference(T a, T b) { return T(a > b ? a - b : b - a); }
 
 // -e first, so that a NaN difference stays the NaN it was.
+Floats difference(Floats a, Floats b) {
+  const Floats e = a - b;
+  return maximum(-e, e);
+}
 float difference(float a, float b) {
   const float e = a - b;
   return -e > e ? -e : e;
+}
+
+// What a row holds from x on, as a vector or an element. A constant is the same everywhere.
+template <class V, class Source> V valuesAt(int64_t x, Source source) {
+  if constexpr (std::is_pointer_v<Source>)
+    return load<V>(source + x);
+  else if constexpr (std::is_same_v<V, Source>)
+    return source;
+  else
+    return spread(source);
+}
+
+template <class T, class Second>
+void differenceRow(const Anywhere<const T>* a, Second b, Anywhere<T>* out, int64_t width) {
+  using V = Lanes<T>;
+  constexpr int lanes = laneCount<T>, block = 4 * lanes;
+  // Every difference is formed from what is there at its turn. In a block that would not be so where the destination
+  // begins a little behind a source.
+  const auto isInTheWay = [=](const auto* source) {
+    const intptr_t behind = reinterpret_cast<intptr_t>(out) - reinterpret_cast<intptr_t>(source);
+    return behind > 0 && behind < block * intptr_t(sizeof(T));
+  };
+  bool inBlocks = !isInTheWay(a);
+  if constexpr (std::is_pointer_v<Second>) inBlocks = inBlocks && !isInTheWay(b);
+
+  int64_t x = 0;
+  for (; inBlocks && x + block <= width; x += block) {
+    // Four loads before four stores take three quarters of the time of one after the other.
+    V first[4], second[4];
+    for (int i = 0; i < 4; ++i) {
+      first[i] = valuesAt<V>(x + i * lanes, a);
+      second[i] = valuesAt<V>(x + i * lanes, b);
+    }
+    for (int i = 0; i < 4; ++i) store(out + x + i * lanes, difference(first[i], second[i]));
+  }
+  for (; x < width; ++x) out[x] = difference(valuesAt<T>(x, a), valuesAt<T>(x, b));
 }
 
 template <class T, int Channels>
 KelResult absoluteDifference(Rows<const T> a, Rows<const T> b, Rows<T> out, KelSize size) {
   const int64_t width = int64_t(size.width) * Channels;
   if (const KelResult failed = checkImages(width, size.height, a, b, out)) return failed;
-  for (int64_t y = 0; y < size.height; ++y) {
-    const auto *p = a[y], *q = b[y];
-    auto* o = out[y];
-#pragma GCC unroll 4
-    for (int64_t x = 0; x < width; ++x) o[x] = difference(T(p[x]), T(q[x]));
-  }
+  for (int64_t y = 0; y < size.height; ++y) differenceRow<T>(a[y], b[y], out[y], width);
   return kelOk;
 }
 
 template <class T> KelResult differenceToConstant(Rows<const T> a, T value, Rows<T> out, KelSize size) {
   if (const KelResult failed = checkImages(size.width, size.height, a, out)) return failed;
-  for (int64_t y = 0; y < size.height; ++y) {
-    const auto* p = a[y];
-    auto* o = out[y];
-    int64_t x = 0;
-    if constexpr (std::is_integral_v<T>) {
-      // Four loads before four stores take three quarters of the time of one after the other.
-      constexpr int lanes = laneCount<T>;
-      const Lanes<T> v = spread(value);
-      for (; x + 4 * lanes <= size.width; x += 4 * lanes) {
-        Lanes<T> pixels[4];
-        for (int i = 0; i < 4; ++i) pixels[i] = load<Lanes<T>>(p + x + i * lanes);
-        for (int i = 0; i < 4; ++i) store(o + x + i * lanes, maximum(pixels[i], v) - minimum(pixels[i], v));
-      }
-    }
-#pragma GCC unroll 4
-    for (; x < size.width; ++x) o[x] = difference(T(p[x]), value);
-  }
+  for (int64_t y = 0; y < size.height; ++y) differenceRow<T>(a[y], value, out[y], size.width);
   return kelOk;
 }
 

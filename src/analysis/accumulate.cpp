@@ -26,9 +26,9 @@ void updateRow(Update update, const Anywhere<const float>* old, const uint8_t* m
     store(out + x, after);
   };
   int64_t x = 0;
-  // By twos, since a shorter loop takes a quarter longer if the compiler puts it in an unlucky place.
-  for (; x + 8 <= width; x += 8) updateFour(x), updateFour(x + 4);
-  for (; x + 4 <= width; x += 4) updateFour(x);
+  // By fours, since a shorter loop takes up to twice as long if the compiler puts it in an unlucky place.
+#pragma GCC unroll 4
+  for (; x < (width & -4); x += 4) updateFour(x);
   for (; x < width; ++x) {
     if (!Masked || mask[x]) out[x] = update(float(old[x]), float(sources[x])...);
   }

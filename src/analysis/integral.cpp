@@ -65,14 +65,16 @@ void integrateRow(const uint8_t* row, const Anywhere<T>* above, Anywhere<T>* out
   }
 }
 
-void integrateRow(const Anywhere<const float>* row, const Anywhere<float>* above, Anywhere<float>* out, int width) {
+void integrateRow(const Anywhere<const float>* row, const Anywhere<float>* above, Anywhere<float>* out, int64_t width) {
   Floats before = {};
-  int x = 0;
-  for (; x + 4 <= width; x += 4) {
-    const Floats sums = runningSums(load<Floats>(row + x));
-    store(out + x, (before + sums) + load<Floats>(above + x));
+  int64_t x = 0;
+  const auto addFour = [&](int64_t at) {
+    const Floats sums = runningSums(load<Floats>(row + at));
+    store(out + at, (before + sums) + load<Floats>(above + at));
     before += spreadLast(sums);
-  }
+  };
+  for (; x + 8 <= width; x += 8) addFour(x), addFour(x + 4);
+  if (x + 4 <= width) addFour(x), x += 4;
   for (float sum = before[0]; x < width; ++x) {
     sum += row[x];
     out[x] = sum + above[x];
@@ -128,22 +130,24 @@ struct Tilted {
 
  private:
   template <int Power, class Sum, class T> static void sum(Rows<const uint8_t> src, Table<T> table, KelSize size) {
-    const auto value = [](int pixel) { return Power == 1 ? pixel : pixel * pixel; };
-    const int width = size.width;
-    for (int r = 0; r < 2; ++r) fillPixels<sizeof(T)>(&table.offset, table.rows[r], int64_t(width) + 2);
+    for (int r = 0; r < 2; ++r) fillPixels<sizeof(T)>(&table.offset, table.rows[r], int64_t(size.width) + 2);
     for (int y = 0; y < size.height; ++y) {
-      const uint8_t* row = src[y];
-      const auto* top = table.rows[y];
-      const auto* above = table.rows[y + 1];
-      auto* out = table.rows[y + 2];
-      const auto element = [&](int c, int pair) {
-        return T(Sum(above[c - 1]) + Sum(above[c + 1]) - Sum(top[c]) + Sum(pair));
-      };
-      out[0] = above[1];
-      for (int c = 1; c < width; ++c) out[c] = element(c, value(row[c - 1]) + value(row[c]));
-      out[width] = element(width, value(row[width - 1]));
-      out[width + 1] = above[width];
+      sumRow<Power, Sum, T>(src[y], table.rows[y], table.rows[y + 1], table.rows[y + 2], size.width);
     }
+  }
+
+  // Not inlined: compilers would ask once for all rows whether a written one is also read, and every one is later.
+  template <int Power, class Sum, class T>
+  [[gnu::noinline]] static void sumRow(const uint8_t* row, const Anywhere<T>* top, const Anywhere<T>* above,
+                                       Anywhere<T>* out, int64_t width) {
+    const auto value = [](int pixel) { return Power == 1 ? pixel : pixel * pixel; };
+    const auto element = [=](int64_t c, int pair) {
+      return T(Sum(above[c - 1]) + Sum(above[c + 1]) - Sum(top[c]) + Sum(pair));
+    };
+    out[0] = above[1];
+    for (int64_t c = 1; c < width; ++c) out[c] = element(c, value(row[c - 1]) + value(row[c]));
+    out[width] = element(width, value(row[width - 1]));
+    out[width + 1] = above[width];
   }
 };
 

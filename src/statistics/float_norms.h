@@ -89,8 +89,10 @@ Measures<Floats> joinRow(const NormInput<float>& in, int64_t y, Measures<Floats>
 
   const NormRow<Of, Channels> row(in, y);
   const int64_t width = in.size.width;
-  const auto joined = [](Measures<Floats> to, Measures<Floats> v, Ints mask) -> Measures<Floats> {
-    return {join<Norm>(to.first, weigh<Norm>(v.first, mask)), join<Norm>(to.second, weigh<Norm>(v.second, mask))};
+  const auto joined = [](Measures<Floats> to, Measures<Floats> v, Ints mask) {
+    to.first = join<Norm>(to.first, weigh<Norm>(v.first, mask));
+    if (Of == NormOf::relative) to.second = join<Norm>(to.second, weigh<Norm>(v.second, mask));
+    return to;
   };
 
   int64_t x = 0;
@@ -98,7 +100,8 @@ Measures<Floats> joinRow(const NormInput<float>& in, int64_t y, Measures<Floats>
   if constexpr (Of == NormOf::image && Channels == 1) {
     // Every second four pixels have lanes of their own, which join the others at the end of the row in L2 norms, and
     // before the last pixels in others.
-    for (; x + 8 <= width; x += 8) {
+#pragma GCC unroll 2
+    for (; x < (width & -8); x += 8) {
       lanes = joined(lanes, row.four(x), row.maskOfFour(x));
       others = joined(others, row.four(x + 4), row.maskOfFour(x + 4));
     }
@@ -226,7 +229,7 @@ template <NormOf Of, int Channels> Measures<double> measureL2(const NormInput<ui
 
     // Takes blocks of 4 * N pixels as long as there are any.
     const auto takeBlocks = [&]<int N>(std::integral_constant<int, N>) {
-      const auto square = [](Ints v) { return toFloats(v) * toFloats(v); };
+      const auto square = [](Floats v) { return v * v; };
       for (; x + 4 * N <= width; x += 4 * N) {
         Floats squares[N], secondSquares[N];
         for (int i = 0; i < N; i += 2) {
@@ -240,15 +243,15 @@ template <NormOf Of, int Channels> Measures<double> measureL2(const NormInput<ui
           }
           v = clearIgnored(v, selected);
           w = clearIgnored(w, selected);
-          squares[i] = square(lowInts(v));
-          secondSquares[i] = square(lowInts(w));
+          squares[i] = square(lowFloats(v));
+          secondSquares[i] = square(lowFloats(w));
           if (N > 1) {
-            squares[i + 1] = square(highInts(v));
-            secondSquares[i + 1] = square(highInts(w));
+            squares[i + 1] = square(highFloats(v));
+            secondSquares[i + 1] = square(highFloats(w));
           }
         }
         first.add(squares, aligned);
-        second.add(secondSquares, aligned);
+        if (Of == NormOf::relative) second.add(secondSquares, aligned);
       }
     };
     if constexpr (Channels == 1 && Of == NormOf::image) takeBlocks(std::integral_constant<int, 8>());

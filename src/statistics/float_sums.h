@@ -18,7 +18,7 @@ template <int Channels, bool Masked> class FloatRow {
  public:
   FloatRow(const Region<float, Channels, Masked>& region, const Gather<float, Channels>& gather, int64_t y,
            float centre)
-      : gather_(gather), pixels_(region.image[y]), mask_(region.mask[y]), centre_(centre) {}
+      : gather_(gather), pixels_(region.image[y]), mask_(region.mask[y]), centre_(spread(centre)) {}
 
   Floats four(int64_t x) {
     const Floats v = gather_(pixels_, x) - centre_;
@@ -29,8 +29,8 @@ template <int Channels, bool Masked> class FloatRow {
     return (Floats)((Bytes)v & ~ignored);
   }
   Floats one(int64_t x) {
-    if (!Masked || mask_[x]) return Floats{gather_.one(pixels_, x) - centre_};
-    ignored_[0][0] += 1;
+    if (!Masked || mask_[x]) return Floats{gather_.one(pixels_, x) - centre_[0]};
+    ignored_[0] += Ints{1};
     return Floats{};
   }
 
@@ -41,7 +41,7 @@ template <int Channels, bool Masked> class FloatRow {
   const Gather<float, Channels>& gather_;
   const Anywhere<const float>* pixels_;
   const uint8_t* mask_;
-  float centre_;
+  Floats centre_;
   Ints ignored_[2] = {};
 };
 
@@ -58,6 +58,7 @@ template <int Pixels, int Count, class Row, class Sums>
     }
   };
   addSingles(std::min(head, width));
+#pragma GCC unroll 2
   for (; x + Pixels <= width; x += Pixels) {
     constexpr int each = Pixels / 4;
     Floats v[Count * each];
