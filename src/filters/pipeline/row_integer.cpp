@@ -224,7 +224,7 @@ template <bool Usual, class Sums, class Src>
 
 // Room for the ends of a row, and for vectors that reach beyond them.
 template <int Channels, class Src> Src* takeEnds(Scratch& scratch, int64_t taps) {
-  return scratch.take<Src>(2 * (taps - 1) * Channels + 32);
+  return scratch.take<Src>(2 * (taps - 1) * Channels + 40);
 }
 
 template <class Sums, class Src, int Channels>
