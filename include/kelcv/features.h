@@ -97,9 +97,9 @@ KELCV_API KelResult keliHoughProbLine_8u32f_C1R(const uint8_t* pSrc, int srcStep
 
    Every pixel gets scale * (det - k * trace * trace) of the matrix that the products of its derivatives form, summed
    over a window of avgWndSize x avgWndSize pixels: above zero at corners, below on edges; k is about 0.04.
-   keliFindPeaks3x3_32f_C1R lists the peaks of both. Derivatives are Sobel 3x3 or 5x5, Scharr 3x3 or central
-   differences. Borders are kelBorderReplicate, kelBorderMirror or kelBorderConst, with any sides in memory, or
-   kelBorderInMem. Steps shorter than a row are not refused. */
+   keliFindPeaks3x3_32f_C1R lists the peaks of both: for corners alone, set values below zero to 0 first. Derivatives
+   are Sobel 3x3 or 5x5, Scharr 3x3 or central differences. Borders are kelBorderReplicate, kelBorderMirror or
+   kelBorderConst, with any sides in memory, or kelBorderInMem. Steps shorter than a row are not refused. */
 
 /* The size of the buffer; dataType is that of the source, kelType8u or kelType32f. */
 KELCV_API KelResult keliHarrisCornerGetBufferSize(KelSize roiSize, KelMaskCode filterMask, int avgWndSize,

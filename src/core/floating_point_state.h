@@ -55,4 +55,11 @@ template <class After> class FloatingPointScope {
   const After after_;
 };
 
+// While what this returns lives, a number that is too small for an integer becomes the lowest one, which saturates as
+// it should, also for callers with floating-point traps on.
+inline auto withoutInvalidConversions() {
+  return FloatingPointScope([](uint32_t caller) { return caller | kInvalidMask; },
+                            [](uint32_t caller, uint32_t now) { return (now ^ caller) & kInvalidMask ? caller : now; });
+}
+
 }  // namespace kel

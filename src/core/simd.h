@@ -34,13 +34,13 @@ template <class T> inline constexpr int laneCount = 16 / int(sizeof(T));
 
 // --- Memory: any address will do ---
 
-// V is a vector or, in filters that are written for vectors and single values alike, a number.
+// V is a vector or, in filters that are written for vectors and single values alike, a number. GCC 14 would pass what
+// memcpy reads through the stack, half by half.
 template <class V> V load(const void* p) {
-  // GCC 14 may load what memcpy copies as two halves, and join them.
-  if constexpr (sizeof(V) == 16) return (V)_mm_loadu_si128(static_cast<const __m128i*>(p));
-  V v;
-  std::memcpy(&v, p, sizeof v);
-  return v;
+  struct __attribute__((packed, may_alias)) Packed {
+    V value;
+  };
+  return static_cast<const Packed*>(p)->value;
 }
 
 // The first 8 or 4 bytes of a vector, the rest 0.
@@ -149,9 +149,10 @@ inline Shorts fractions(Shorts a, Shorts b) { return (Shorts)_mm_mulhrs_epi16((_
 // The largest value where a sum does not fit.
 inline Bytes addSaturated(Bytes a, Bytes b) { return (Bytes)_mm_adds_epu8((__m128i)a, (__m128i)b); }
 inline Words addSaturated(Words a, Words b) { return (Words)_mm_adds_epu16((__m128i)a, (__m128i)b); }
-// 0 where a difference is negative.
+// The end of the range where a difference does not fit: 0 for unsigned lanes.
 inline Bytes subtractSaturated(Bytes a, Bytes b) { return (Bytes)_mm_subs_epu8((__m128i)a, (__m128i)b); }
 inline Words subtractSaturated(Words a, Words b) { return (Words)_mm_subs_epu16((__m128i)a, (__m128i)b); }
+inline Shorts subtractSaturated(Shorts a, Shorts b) { return (Shorts)_mm_subs_epi16((__m128i)a, (__m128i)b); }
 
 // The sums of the lower and of the upper eight bytes.
 inline Longs sumBytes(Bytes v) { return (Longs)_mm_sad_epu8((__m128i)v, _mm_setzero_si128()); }

@@ -139,7 +139,8 @@ void sortMissing(KelInpaintState& state, int64_t missingCount) {
     // Floats above 0 are in the same order as their bits.
     if (distances[i] > 0) *next++ = uint64_t(std::bit_cast<uint32_t>(distances[i])) << 32 | uint64_t(i);
   }
-  std::sort(first, next);
+  // With an order of its own: for the usual one, Clang's standard library calls a runtime that isn't linked.
+  std::sort(first, next, [](uint64_t a, uint64_t b) { return a < b; });
   state.missingCount = int32_t(next - first);
 }
 

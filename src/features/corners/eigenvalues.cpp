@@ -11,6 +11,7 @@
 #include "core/rows.h"
 #include "core/scratch.h"
 #include "core/simd.h"
+#include "features/corners/gradient_products.h"
 #include "filters/derivatives/derivatives.h"
 #include "filters/fixed/mean.h"
 #include "kelcv/features.h"
@@ -70,12 +71,7 @@ template <class T, class Use> void forMeans(const Request<T>& r, Use use) {
          dx);
   derive(scharr ? derivativeBorder<Derivative::Scharr, 0, T> : derivativeBorder<Derivative::Sobel, 0, T>, dy);
 
-  for (int64_t first = 0; first < pixels; first += pitch) {
-    for (int64_t i = first; i < first + r.size.width; ++i) {
-      const float x = dx[i], y = dy[i];
-      a[i] = x * x, b[i] = x * y, c[i] = y * y;
-    }
-  }
+  for (int64_t i = 0; i < pixels; i += pitch) multiplyDerivatives(dx + i, dy + i, r.size.width, a + i, b + i, c + i);
   const KelBorderKind border = r.border == kelBorderInMem ? kelBorderMirror : kindOf(r.border);
   for (float* const plane : {a, b, c}) {
     filters::filterMean({plane, 4 * pitch}, {plane, 4 * pitch}, r.size, maskOf(r.window), border, r.borderValue, rest);

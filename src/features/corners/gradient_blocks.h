@@ -6,6 +6,7 @@
 #include "core/buffer_size.h"
 #include "core/extend.h"
 #include "core/scratch.h"
+#include "features/corners/gradient_products.h"
 #include "features/corners/gradient_request.h"
 #include "filters/box/box_mean.h"
 #include "filters/derivatives/derivative_rows.h"
@@ -52,11 +53,13 @@ template <class T> class GradientBlock {
   void measureWithoutTraces() const {
     derive(true);
     for (const Plane plane : {a, b, c, gradients}) average(plane);
+    const int64_t width = area_.width;  // copied, so that no write to a row can change it
     for (int64_t y = 0; y < area_.height; ++y) {
       const float* const any = means(gradients, y);
       for (const Plane plane : {a, b, c}) {
-        float* const row = means(plane, y);
-        for (int64_t x = 0; x < area_.width; ++x) row[x] = any[x] == 0 ? 0 : row[x];
+        // The bits, since a choice between numbers can become a branch for each pixel.
+        auto* const bits = anywhere(reinterpret_cast<int32_t*>(means(plane, y)));
+        for (int64_t x = 0; x < width; ++x) bits[x] = bits[x] & -(any[x] != 0);
       }
     }
   }
@@ -85,16 +88,13 @@ template <class T> class GradientBlock {
                                                 request_.borderValue, dy + size_.width);
     while (piece.next()) {
       filters::derivatives<Filter, 1, true>(piece, Rows<D>(dx, 0), Rows<D>(dy, 0));
-      float *const toA = row(a, piece.y), *const toB = row(b, piece.y), *const toC = row(c, piece.y);
-      const int64_t end = piece.x + piece.width;
-      for (int64_t x = piece.x; x < end; ++x) {
-        const float u = dx[x], v = dy[x];
-        toA[x] = u * u, toB[x] = u * v, toC[x] = v * v;
-      }
+      const int64_t first = piece.x, end = first + piece.width;
+      const auto from = [&](Plane plane) { return row(plane, piece.y) + first; };
+      multiplyDerivatives(dx + first, dy + first, piece.width, from(a), from(b), from(c));
       if (!count) continue;
       float* const toGradients = row(gradients, piece.y);
       // Not ||, which would be a branch for each pixel.
-      for (int64_t x = piece.x; x < end; ++x) toGradients[x] = (dx[x] != 0) | (dy[x] != 0);
+      for (int64_t x = first; x < end; ++x) toGradients[x] = (dx[x] != 0) | (dy[x] != 0);
     }
   }
 

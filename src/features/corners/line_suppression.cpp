@@ -1,4 +1,5 @@
 // Features that are no corners because they lie on a line.
+#include "core/floating_point_state.h"
 #include "features/corners/gradient_means.h"
 #include "kelcv/features.h"
 
@@ -17,6 +18,10 @@ KelResult keliLineSuppression_8u_C1R(const uint8_t* pSrc, int srcStep, const uin
   if (const KelResult failed = checkGradientRequest(request, acceptsBorder, features, out)) return failed;
   if (pFeature == pDst) return kelErrInPlace;
 
+  // A threshold may take a product beyond all numbers, and an infinite one takes 0 to NaN. Both are compared as they
+  // should be, so callers with traps on are not to be stopped.
+  const FloatingPointScope scope([](uint32_t caller) { return caller | kExceptionMasks; },
+                                 [](uint32_t caller, uint32_t now) { return caller | (now & kFlags); });
   forGradientMeans(request, true, [=](int64_t x, int64_t y, int64_t width, auto a, auto b, auto c) {
     const float limit = threshold;  // copied, so that no write to a row can change it
     const uint8_t* const from = features[y] + x;

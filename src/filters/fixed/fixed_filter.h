@@ -19,8 +19,8 @@ namespace kel::filters {
 
 // Output rows y to y + 3 at once, which saves a third of the time: most filtered rows never leave the
 // registers. `entering` are the source rows that enter the window of the first of them and of the next ones, `ring`
-// gives the place of a filtered row's first plane. With ColumnMean5 y must be even, with ColumnLaplace5 the
-// destination's rows must lie alike.
+// gives the place of a filtered row's first plane. With ColumnMean5 y must be even, with ColumnLaplace5Group the
+// destination's rows must begin on 16-byte boundaries.
 template <class Column, class... Row, class Src, class Dst, class Ring>
 void filterFourRows(Rows<const Src> entering, Rows<Dst> dst, int64_t y, int64_t width, Border border, Src value,
                     Ring ring, int64_t planeSize) {
@@ -42,12 +42,12 @@ void filterFourRows(Rows<const Src> entering, Rows<Dst> dst, int64_t y, int64_t 
     kept[j] = ring(y - reach + 4 + j);
   }
 
-  const int64_t inGroups = columnsInGroups(out[0], width);
   // The lambdas hold copies of these pointers, which no write to a row can change.
   const auto filter = [=]<class V>(V, int64_t x, auto filtered) {
     V rows[planes][older + 4];
-    for (int p = 0; p < planes; ++p) {
-      for (int j = 0; j < older; ++j) rows[p][j] = pixels<V>(anywhere(old[j] + p * planeSize + x));
+    for (int j = 0; j < older; ++j) {
+      const auto* const first = anywhere(old[j] + x);
+      for (int p = 0; p < planes; ++p) rows[p][j] = pixels<V>(first + p * planeSize);
     }
     for (int j = 0; j < 4; ++j) {
       int p = 0;
@@ -58,13 +58,14 @@ void filterFourRows(Rows<const Src> entering, Rows<Dst> dst, int64_t y, int64_t 
       const auto write = [&]<class Shape>(Shape) { put(out[j] + x, V(apply<Shape>(row))); };
       if constexpr (std::is_same_v<Column, ColumnMean5>)
         j % 2 == 0 ? write(ColumnMean5Upper()) : write(ColumnMean5Lower());
-      else if constexpr (std::is_same_v<Column, ColumnLaplace5>)
-        x < inGroups ? write(ColumnLaplace5Group()) : write(ColumnLaplace5Other());
+      else if constexpr (std::is_same_v<Column, ColumnLaplace5Group> && std::is_same_v<V, Single>)
+        x < width / 4 * 4 ? write(Column()) : write(ColumnLaplace5Other());
       else
         write(Column());
     }
-    for (int p = 0; p < planes; ++p) {
-      for (int j = 0; j < older; ++j) put(anywhere(kept[j] + p * planeSize + x), rows[p][4 + j]);
+    for (int j = 0; j < older; ++j) {
+      auto* const first = anywhere(kept[j] + x);
+      for (int p = 0; p < planes; ++p) put(first + p * planeSize, rows[p][4 + j]);
     }
   };
   const auto filterInside = [=]<class V>(V, int64_t x) {
@@ -115,7 +116,13 @@ void filterFixed(Rows<const Src> src, Rows<Dst> dst, KelSize size, Border border
         copyRows(rowsRead.from(y + reach, 0), copy, rowLength, 4);
         entering = copy.from(0, left);
       }
-      filterFourRows<Column, Row...>(entering, dst, y, width, border, value, ring, planeSize);
+      const auto filterRows = [&]<class Shape>(Shape) {
+        filterFourRows<Shape, Row...>(entering, dst, y, width, border, value, ring, planeSize);
+      };
+      if constexpr (std::is_same_v<Column, ColumnLaplace5>)
+        columnsInGroups(dst[y], width) > 0 ? filterRows(ColumnLaplace5Group()) : filterRows(ColumnLaplace5Other());
+      else
+        filterRows(Column());
       y += 4;
       next += 4;
       continue;

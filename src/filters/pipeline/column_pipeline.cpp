@@ -11,6 +11,7 @@
 #include <algorithm>
 
 #include "core/buffer_size.h"
+#include "core/floating_point_state.h"
 #include "core/rows.h"
 #include "core/simd.h"
 #include "filters/pipeline/low_precision.h"
@@ -173,6 +174,9 @@ template <class Arithmetic> class Columns {
     };
     const auto weight = [&](int k) { return Taps > 0 ? weights[k] : arithmetic_.weight(tap(k)); };
     for (; x + Width * kLanes <= end; x += Width * kLanes) {
+      // Only the last of these rows is new. The processor would fetch it ahead by itself if the same instruction did
+      // not read all rows by turns.
+      if (Taps == 0) __builtin_prefetch(sources_[y + taps_ - 1] + x + 1024);
       const auto sums = sum<Taps, Symmetric, false>(taps_, row, weight);
       for (int i = 0; i < Height * Width; ++i) {
         arithmetic_.write(sums.part[i], out[i / Width] + x + i % Width * kLanes);
@@ -217,7 +221,13 @@ KelResult filterColumns(const typename Arithmetic::Source* const* ppSrc, Rows<ty
   if (!pBuffer) return kelErrNullPtr;  // unused, but part of the interface
   if (divisor == 0) return kelErrBadArg;
 
-  Columns<Arithmetic>(ppSrc, pKernel, kernelSize, divisor, dst).filter(size.height, width);
+  const Columns<Arithmetic> columns(ppSrc, pKernel, kernelSize, divisor, dst);
+  if constexpr (std::is_same_v<typename Arithmetic::Target, float>) {
+    columns.filter(size.height, width);
+  } else {
+    const auto scope = withoutInvalidConversions();
+    columns.filter(size.height, width);
+  }
   return kelOk;
 }
 

@@ -8,6 +8,7 @@
 #include <cstring>
 #include <type_traits>
 
+#include "core/floating_point_state.h"
 #include "core/floats.h"
 #include "core/numbers.h"
 #include "core/scratch.h"
@@ -101,7 +102,7 @@ template <int Channels> struct HugeSums {
 
 // Exact products, but a sum of floats: of four products at a time or, in the unusual way, of single ones.
 struct GroupedSums {
-  static constexpr int kWidth = 8;
+  static constexpr int kWidth = 16;
   const Shorts* pairs;
   int64_t taps;
   Floats reciprocal;
@@ -109,18 +110,32 @@ struct GroupedSums {
   int64_t usual(bool, int64_t pixels) const { return pixels < 16 ? 0 : (pixels - 8) / 8 * 8; }
 
   template <bool Usual> void make(const int16_t* p, int16_t* out) const {
-    Halves<Floats> sum{};
-    const auto add = [&](Halves<Ints> x) { sum = sum + Halves<Floats>{toFloats(x.a), toFloats(x.b)}; };
+    Halves<Floats> sums[2]{};
+    const auto add = [&](auto products) {
+      for (int i = 0; i < 2; ++i) {
+        const Halves<Ints> x = products(p + 8 * i);
+        sums[i] = sums[i] + Halves<Floats>{toFloats(x.a), toFloats(x.b)};
+      }
+    };
     int64_t k = 0;
     if (Usual) {
-      for (; k + 4 <= taps; k += 4) add(twoTaps<1>(p + k, pairs + k) + twoTaps<1>(p + k + 2, pairs + k + 2));
+      for (; k + 4 <= taps; k += 4) {
+        add([=, this](const int16_t* q) {
+          return twoTaps<1>(q + k, pairs + k) + twoTaps<1>(q + k + 2, pairs + k + 2);
+        });
+      }
     }
     for (; k < taps; ++k) {
       // Every value beside a 0, so that only the first tap of the pair counts.
-      const auto x = load<UInts>(p + k);
-      add({dotPairs((Shorts)(x & 0xFFFF), pairs[k]), dotPairs((Shorts)(x >> 16), pairs[k])});
+      add([=, this](const int16_t* q) -> Halves<Ints> {
+        const auto x = load<UInts>(q + k);
+        return {dotPairs((Shorts)(x & 0xFFFF), pairs[k]), dotPairs((Shorts)(x >> 16), pairs[k])};
+      });
     }
-    storeSaturated<1>({roundToInts(sum.a * reciprocal), roundToInts(sum.b * reciprocal)}, out);
+    for (const auto& sum : sums) {
+      storeSaturated<1>({roundToInts(sum.a * reciprocal), roundToInts(sum.b * reciprocal)}, out);
+      out += 8;
+    }
   }
 };
 
@@ -257,6 +272,7 @@ template <int Channels> void filterInexactly(const IntegerRowFilter<int16_t, Cha
   auto* const ends = takeEnds<Channels, int16_t>(scratch, taps);
   const float reciprocal = 1 / float(f.divisor);
   for (int64_t k = 0; k < taps; ++k) weights[k] = spread(float(tap[k]) * reciprocal);
+  const auto scope = withoutInvalidConversions();
 
   if constexpr (Channels == 3) {
     if (taps == 3) return filterRows(f, InexactSums<3, 3, false>{weights, taps}, ends);

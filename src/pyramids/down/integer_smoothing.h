@@ -18,6 +18,14 @@ template <class T> inline constexpr int kColumnShift = 2 * kTapBits<T> - kRowShi
 // The values of smoothed rows saturate to the signed type twice as wide as the pixels.
 template <class T> using Smoothed = std::conditional_t<sizeof(T) == 1, int16_t, int32_t>;
 
+// Two vectors side by side, for which a long kernel's taps and lines are looked up only once.
+template <class V> struct Two {
+  V a, b;
+  friend Two operator+(Two x, Two y) { return {x.a + y.a, x.b + y.b}; }
+  friend Two operator*(Two x, auto weight) { return {x.a * weight, x.b * weight}; }
+  friend Two operator>>(Two x, int bits) { return {x.a >> bits, x.b >> bits}; }
+};
+
 // Half is how far the kernel reaches, or 0 if that is more than 2 and stands in `half`. t are its taps.
 template <class T, int Channels, int Half> struct IntegerSmoothing {
   using Value = T;
@@ -45,7 +53,10 @@ template <class T, int Channels, int Half> struct IntegerSmoothing {
         return sum;
       };
       int64_t i = 0;
-      for (; i + 4 <= count; i += 4) store(out + i, sum(Ints(), i) >> kRowShift<T>);
+      if constexpr (Half == 0) {
+        for (const int64_t whole = count & ~7; i < whole; i += 8) put(sum(Two<Ints>(), i) >> kRowShift<T>, out + i);
+      }
+      for (const int64_t whole = count & ~3; i < whole; i += 4) store(out + i, sum(Ints(), i) >> kRowShift<T>);
       for (; i < count; ++i) out[i] = sum(int32_t(), i) >> kRowShift<T>;
     });
   }
@@ -55,9 +66,11 @@ template <class T, int Channels, int Half> struct IntegerSmoothing {
   void down(const int32_t* const* rows, int32_t* out) const {
     const int64_t count = kept.count(), inGroups = kept.before(kept.width * Channels / 8 * 8);
     withNear(rows, [=, this, half = Half ? Half : half](auto lines, auto t) {
-      const auto pair = [&]<class V>(V, int64_t i, int d) { return load<V>(lines[-d] + i) + load<V>(lines[d] + i); };
+      const auto pair = [&]<class V>(V, int64_t i, int d) {
+        return valuesAt<V>(lines[-d] + i) + valuesAt<V>(lines[d] + i);
+      };
       const auto sum = [&]<class V>(V, int64_t i) {
-        const auto centre = toFloat(load<V>(lines[0] + i)) * float(t[0]);
+        const auto centre = toFloat(valuesAt<V>(lines[0] + i)) * float(t[0]);
         const auto weighted = [&](int d) { return toFloat(pair(V(), i, d)) * float(t[d]); };
         if constexpr (Half == 2) return centre + (weighted(1) + weighted(2));
         auto sum = centre + weighted(1);
@@ -65,7 +78,10 @@ template <class T, int Channels, int Half> struct IntegerSmoothing {
         return sum;
       };
       int64_t i = 0;
-      for (; i + 4 <= inGroups; i += 4) store(out + i, rounded(sum(Ints(), i)));
+      if constexpr (Half == 0) {
+        for (const int64_t whole = inGroups & ~7; i < whole; i += 8) put(rounded(sum(Two<Ints>(), i)), out + i);
+      }
+      for (const int64_t whole = inGroups & ~3; i < whole; i += 4) store(out + i, rounded(sum(Ints(), i)));
       for (; i < inGroups; ++i) out[i] = rounded((Floats){sum(int32_t(), i)})[0];
       for (; i < count; ++i) {
         const int64_t total = Half ? int64_t(sum(int32_t(), i)) : exactSum(rows, i);
@@ -77,10 +93,24 @@ template <class T, int Channels, int Half> struct IntegerSmoothing {
  private:
   static Floats toFloat(Ints v) { return toFloats(v); }
   static float toFloat(int32_t v) { return float(v); }
+  static Two<Floats> toFloat(Two<Ints> v) { return {toFloats(v.a), toFloats(v.b)}; }
+
+  template <class V> static V valuesAt(const int32_t* p) {
+    if constexpr (std::is_same_v<V, Two<Ints>>)
+      return {load<Ints>(p), load<Ints>(p + 4)};
+    else
+      return load<V>(p);
+  }
+  static void put(Two<Ints> v, int32_t* out) {
+    store(out, v.a);
+    store(out + 4, v.b);
+  }
 
   template <class V> static V pixelsAt(const T* p) {
     if constexpr (std::is_same_v<V, int32_t>)
       return *p;
+    else if constexpr (std::is_same_v<V, Two<Ints>>)
+      return {pixelsAt<Ints>(p), pixelsAt<Ints>(p + 4)};
     else if constexpr (sizeof(T) == 1)
       return lowInts(load4Bytes<Bytes>(p));
     else
@@ -104,6 +134,7 @@ template <class T, int Channels, int Half> struct IntegerSmoothing {
     if constexpr (sizeof(T) == 1) return roundToInts(minimum(maximum(v, spread(-32768.0f)), spread(32767.0f)));
     return roundToInts(v) ^ (Ints)(v >= 0x1p31f);  // too large values give INT32_MIN: turn that over
   }
+  static Two<Ints> rounded(Two<Floats> sum) { return {rounded(sum.a), rounded(sum.b)}; }
 
   // f(lines, taps). Few of them are copied to where no write to `out` can change them.
   template <class Line, class F> void withNear(const Line* const* lines, F f) const {

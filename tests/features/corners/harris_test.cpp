@@ -4,6 +4,7 @@
 #include "filters/box/box_mean.h"
 #include "kelcv/features.h"
 #include "support/border.h"
+#include "support/traps.h"
 
 namespace kel::features {
 namespace {
@@ -274,6 +275,30 @@ TEST(LineSuppression, KeepsFeaturesWhereThereIsNoGradient) {
               kelOk);
     for (int y = 40 + filter.radius + 3; y < 90; ++y) {
       for (int x = 0; x < 90; ++x) ASSERT_EQ(out.get(x, y), 9) << filter.type << " " << filter.mask << ", row " << y;
+    }
+  }
+}
+
+// An edge between two grays, which a finite threshold takes for the line that it is, and beside it texture, which none
+// does. Callers with traps on may ask for such thresholds too.
+TEST(LineSuppression, ThresholdsBeyondAllNumbers) {
+  for (const int window : {3, 7}) {
+    for (const float threshold : {3e38f, INFINITY}) {
+      Scene<uint8_t> s{kFilters[0], window, kelBorderReplicate, 0, {48, 20}};
+      std::mt19937 random(1);
+      s.image.fill([&](int x, int, int) { return x < 24 ? 100 + x / 10 : random() % 256; });
+      Image<uint8_t> features(48, 20), out(48, 20);
+      features.fill([](int, int, int) { return 9; });
+      const Buffer buffer(s.bufferSize());
+      const test::Traps traps;
+      ASSERT_EQ(
+          keliLineSuppression_8u_C1R(s.region(), s.image.step, features.at(), 48, out.at(), 48, s.size,
+                                     kelDiffFilterSobel, kelMask3x3, window, threshold, s.border, 0, buffer.data()),
+          kelOk);
+      for (int y = 0; y < 20; ++y) {
+        ASSERT_EQ(out.get(10, y), std::isinf(threshold) ? 9 : 0) << "window " << window;
+        ASSERT_EQ(out.get(36, y), 9) << "window " << window << ", threshold " << threshold;
+      }
     }
   }
 }

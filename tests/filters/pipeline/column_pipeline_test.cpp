@@ -6,6 +6,7 @@
 
 #include "kelcv/filters.h"
 #include "support/image.h"
+#include "support/traps.h"
 
 namespace kel::filters {
 namespace {
@@ -196,6 +197,7 @@ TEST(ColumnPipeline, KnownValues) {
     int8_t as8s;
     uint8_t as8u;
     int16_t as16s, low;
+    const test::Traps traps;
     keliFilterColumnPipeline_16s8s_C1R(rows.data(), &as8s, 1, size, c.taps.data(), taps, c.divisor, buffer);
     keliFilterColumnPipeline_16s8u_C1R(rows.data(), &as8u, 1, size, c.taps.data(), taps, c.divisor, buffer);
     keliFilterColumnPipeline_16s_C1R(rows.data(), &as16s, 2, size, c.taps.data(), taps, c.divisor, buffer);
@@ -203,6 +205,13 @@ TEST(ColumnPipeline, KnownValues) {
     EXPECT_EQ((std::array<int, 4>{as8s, as8u, as16s, low}), (std::array<int, 4>{c.as8s, c.as8u, c.as16s, c.low}))
         << "tap " << c.taps[0] << ", divisor " << c.divisor;
   }
+
+  const uint16_t most = 65535, *row = &most;
+  uint16_t as16u;
+  uint8_t buffer[256];
+  const test::Traps traps;
+  keliFilterColumnPipeline_16u_C1R(&row, &as16u, 2, {1, 1}, &most, 1, -1, buffer);
+  EXPECT_EQ(as16u, 0);
 }
 
 // Equal columns in one call, and yet results differ.

@@ -5,6 +5,7 @@
 
 #include "kelcv/filters.h"
 #include "support/border.h"
+#include "support/traps.h"
 
 namespace kel::filters {
 namespace {
@@ -141,6 +142,7 @@ KelResult run(const Image<float>& in, const float* src, float* const* out, KelSi
 KelResult run(const Image<uint16_t>& in, const uint16_t* src, uint16_t* const* out, KelSize size,
               const uint16_t* kernel, int taps, int anchor, int border, const uint16_t* value, int divisor,
               uint8_t* buffer) {
+  const test::Traps traps;
   if (in.channels == 3) {
     return keliFilterRowBorderPipeline_16u_C3R(src, in.step, out, size, kernel, taps, anchor, border, value, divisor,
                                                buffer);

@@ -4,6 +4,7 @@
 
 #include "kelcv/filters.h"
 #include "support/border.h"
+#include "support/traps.h"
 
 namespace kel::filters {
 namespace {
@@ -106,6 +107,7 @@ testing::AssertionResult check(Run run, KelSize size, const Kernel& kernel, int 
   std::vector<int16_t*> rows;
   for (int y = size.height; y-- > 0;) rows.push_back(out.at(0, y));
   const auto filter = [&](auto value) {
+    const test::Traps traps;
     return run(image.at(left), image.step, rows.data(), size, kernel.taps.data(), n, kernel.anchor, border, value,
                kernel.divisor, buffer.data());
   };
