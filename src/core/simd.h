@@ -150,8 +150,10 @@ inline Shorts fractions(Shorts a, Shorts b) { return (Shorts)_mm_mulhrs_epi16((_
 // The largest value where a sum does not fit.
 inline Bytes addSaturated(Bytes a, Bytes b) { return (Bytes)_mm_adds_epu8((__m128i)a, (__m128i)b); }
 inline Words addSaturated(Words a, Words b) { return (Words)_mm_adds_epu16((__m128i)a, (__m128i)b); }
-// 0 where a difference is negative.
+// The end of the range where a difference does not fit: 0 for unsigned lanes.
 inline Bytes subtractSaturated(Bytes a, Bytes b) { return (Bytes)_mm_subs_epu8((__m128i)a, (__m128i)b); }
+inline Words subtractSaturated(Words a, Words b) { return (Words)_mm_subs_epu16((__m128i)a, (__m128i)b); }
+inline Shorts subtractSaturated(Shorts a, Shorts b) { return (Shorts)_mm_subs_epi16((__m128i)a, (__m128i)b); }
 
 // The sums of the lower and of the upper eight bytes.
 inline Longs sumBytes(Bytes v) { return (Longs)_mm_sad_epu8((__m128i)v, _mm_setzero_si128()); }

@@ -111,8 +111,7 @@ template <class Steps> class DistanceFlood {
     };
     const auto visit = [&](int64_t x, Way<Cost> way) {
       const Cost level = levelOf(source[x]), cost = costs[x];
-      const int origin = from[x] & ~kDue;
-      if (visits == Visit::First && origin != itself) changed = true;  // whatever happens
+      if (visits == Visit::First && (from[x] & ~kDue) != itself) changed = true;  // whatever happens
       if (cost > std::max(level, way.cost) + 1) {  // not for a single unit, if the way only now rises to this level
         costs[x] = std::max(level, way.cost + 1);
         from[x] = uint8_t((from[x] & kDue) | way.from);
@@ -120,6 +119,7 @@ template <class Steps> class DistanceFlood {
       } else {
         // A pixel that keeps its way looks for another label at the other end. If there is one, it counts the last step
         // anew, as a single unit: the cost never grows, and so the pixel need not look again.
+        const int origin = from[x] & ~kDue;
         const uint16_t label = labels[x + labelOffsets_[origin]];
         if (label == labels[x]) return;
         const Cost there = costs[x + costOffsets_[origin]];
