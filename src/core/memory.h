@@ -36,22 +36,26 @@ template <class T, int Channels> class OwnPixel {
 // `count` copies of one pixel. Borders are made of very short fills, so these are stores that overlap; long ones are
 // the C library's wherever it has them.
 template <int Size> void fillPixels(const void* value, void* dst, int64_t count) {
+  const Pixel<Size> pixel = *static_cast<const Pixel<Size>*>(value);
   char *out = static_cast<char*>(dst), *const end = out + count * Size;
   if constexpr (Size == 1) {
     if (count >= 256) {
-      std::memset(dst, *static_cast<const uint8_t*>(value), size_t(count));
+      std::memset(dst, pixel.bytes[0], size_t(count));
       return;
     }
   }
   if constexpr (Size == sizeof(wchar_t)) {
     // wmemset fills garbage at addresses that no wchar_t can have.
     if (count * Size >= 256 && reinterpret_cast<uintptr_t>(dst) % alignof(wchar_t) == 0) {
-      wchar_t character;
-      std::memcpy(&character, value, Size);
-      std::wmemset(static_cast<wchar_t*>(dst), character, size_t(count));
+      std::wmemset(static_cast<wchar_t*>(dst), std::bit_cast<wchar_t>(pixel), size_t(count));
       return;
     }
   }
+
+  const auto oneByOne = [&] {
+    for (; out < end; out += Size) std::memcpy(out, &pixel, Size);
+  };
+  if (16 % Size != 0 && end - out < 16) return oneByOne();  // for so few colours no pattern pays
 
   // Any pixel fits 48 bytes a whole number of times, and so it begins at the first of them and ends at the last.
   constexpr int inHalf = Size >= 8 ? 8 : int(std::bit_floor(unsigned(Size)));
@@ -63,10 +67,10 @@ template <int Size> void fillPixels(const void* value, void* dst, int64_t count)
   int64_t low = 0, high = 0;  // read as the processor can: 2 + 1 bytes, 4 + 2 or 8 + 4
   std::memcpy(&low, value, inHalf);
   std::memcpy(&high, static_cast<const char*>(value) + inHalf, Size - inHalf);
-  const Bytes pixel = (Bytes)Longs{low, high};
-  const Bytes first = shuffle(pixel, load<Bytes>(&order[0]));
-  const Bytes middle = shuffle(pixel, load<Bytes>(&order[16]));
-  const Bytes last = shuffle(pixel, load<Bytes>(&order[32]));
+  const Bytes parts = (Bytes)Longs{low, high};
+  const Bytes first = shuffle(parts, load<Bytes>(&order[0]));
+  const Bytes middle = shuffle(parts, load<Bytes>(&order[16]));
+  const Bytes last = shuffle(parts, load<Bytes>(&order[32]));
   for (; end - out > 48; out += 48) store(out, first), store(out + 16, middle), store(out + 32, last);
   if (end - out >= 16) {
     store(out, first);
@@ -77,7 +81,7 @@ template <int Size> void fillPixels(const void* value, void* dst, int64_t count)
   } else if (end - out >= 4) {
     store4Bytes(out, first), store4Bytes(end - 4, joined<12>(last, last));
   } else {
-    for (; out < end; out += Size) std::memcpy(out, value, Size);
+    oneByOne();
   }
 }
 
