@@ -35,11 +35,6 @@ inline constexpr auto inOrderFromZero = [](const auto& p) {
   return s;
 };
 
-// These leave registers for more sums side by side.
-template <class Order>
-inline constexpr bool isOneByOne =
-    std::is_same_v<const Order, decltype(inOrder)> || std::is_same_v<const Order, decltype(inOrderFromZero)>;
-
 // Five taps.
 inline constexpr auto lastWithFirst = [](const auto& p) { return (p(4) + (p(0) + p(1))) + (p(2) + p(3)); };
 inline constexpr auto inPairs = [](const auto& p) { return ((p(0) + p(1)) + (p(2) + p(3))) + p(4); };
@@ -65,6 +60,11 @@ template <class Products, class Sum>
   });
 }
 inline constexpr auto trees = [](const auto& p) { return addTrees(p, zero(p), 0, p.taps); };
+
+// These need registers of their own, so that fewer sums fit side by side.
+template <class Order>
+inline constexpr bool isInBlocks =
+    std::is_same_v<const Order, decltype(blocksOfFour)> || std::is_same_v<const Order, decltype(trees)>;
 
 // In a symmetric kernel, two taps at the same distance from the centre share a weight: their values are added first.
 // An order sees these pairs as taps, from the outermost one inwards, and the centre by itself.
@@ -218,7 +218,7 @@ template <class Arithmetic, int Channels, int Taps, class Source = typename Arit
   }
 
   template <class T, class Order> void fillFrom(const T* window, Target* out, int64_t n, Order order) const {
-    constexpr int many = isSymmetric<Order> ? 16 : Taps ? 8 : isOneByOne<Order> ? 32 : 16;
+    constexpr int many = isSymmetric<Order> || isInBlocks<Order> ? 16 : Taps ? 8 : 32;
     fillAllSums<Taps, many>(arithmetic_, kernel_, taps, TapsInRow<Channels, T>{window}, order, out, n);
   }
 

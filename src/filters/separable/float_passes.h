@@ -112,7 +112,8 @@ void combineRows(const RowRing<float>& ring, const float* kernel, float reciproc
   const int64_t taps = ring.taps(), top = ring.top(), length = ring.length();
   const ColumnSums<Dst> sums{spread(reciprocal)};
   const auto fill = [&](const float* weights, const auto& row, auto order) {
-    constexpr int many = Taps == 0 && isOneByOne<decltype(order)> ? 32 : 16;
+    constexpr bool oneByOne = std::is_same_v<const decltype(order), decltype(inOrderFromZero)>;
+    constexpr int many = Taps == 0 && oneByOne ? 32 : 16;
     fillAllSums<Taps, many>(sums, weights, taps, row, order, out, length);
   };
 
