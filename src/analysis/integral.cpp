@@ -136,7 +136,8 @@ struct Tilted {
     }
   }
 
-  // Not inlined: compilers would ask once for all rows whether a written one is also read, and every one is later.
+  // Not inlined: compilers would ask once for all rows whether any that is written is also read, and each of them is,
+  // for the next one. They would then take one element at a time.
   template <int Power, class Sum, class T>
   [[gnu::noinline]] static void sumRow(const uint8_t* row, const Anywhere<T>* top, const Anywhere<T>* above,
                                        Anywhere<T>* out, int64_t width) {
