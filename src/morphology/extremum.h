@@ -148,25 +148,27 @@ void writeWindowsDown(const Anywhere<T>* const* rows, int64_t height, int64_t co
 
   const auto take = [=]<class V, int blocks>(V(&v)[blocks], int64_t x) __attribute__((always_inline)) {
     constexpr int size = sizeof(V) / sizeof(T);
-    const auto at = [=](const Anywhere<T>* row, int k) { return load<V>(row + x + k * size); };
     Anywhere<T>* const upper = upperParts + (fits ? 0 : x);
 
     std::fill_n(v, blocks, V(V{} + kLoser<T, op>));
     for (int64_t j = height - 1; j >= count; --j) {
-      for (int k = 0; k < blocks; ++k) v[k] = extremum<op>(at(rows[j], k), v[k]);
+      const auto* const row = rows[j] + x;
+      for (int k = 0; k < blocks; ++k) v[k] = extremum<op>(load<V>(row + k * size), v[k]);
     }
     for (int64_t j = count - 1; j >= 0; --j) {
+      const auto* const row = rows[j] + x;
       for (int k = 0; k < blocks; ++k) {
-        v[k] = extremum<op>(at(rows[j], k), v[k]);
+        v[k] = extremum<op>(load<V>(row + k * size), v[k]);
         store(upper + j * upperPitch + k * size, v[k]);
       }
     }
     for (int k = 0; k < blocks; ++k) store(out + x + k * size, v[k]);
     std::fill_n(v, blocks, V(V{} + kLoser<T, op>));
     for (int64_t j = 1; j < count; ++j) {
+      const auto* const row = rows[height + j - 1] + x;
       for (int k = 0; k < blocks; ++k) {
         const V above = load<V>(upper + j * upperPitch + k * size);
-        v[k] = extremum<op>(v[k], at(rows[height + j - 1], k));
+        v[k] = extremum<op>(v[k], load<V>(row + k * size));
         store(out + j * pitch + x + k * size, lastWins ? extremum<op>(above, v[k]) : extremum<op>(v[k], above));
       }
     }

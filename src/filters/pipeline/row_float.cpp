@@ -20,7 +20,8 @@ constexpr auto chains = [](const auto& p) {
   });
 };
 
-// Six taps at a time, as long as more than six are left, and then one by one.
+// Six taps at a time, as long as more than six are left, and then one by one. The six are a loop: written out, GCC
+// would keep what they read for the next six, in memory.
 constexpr auto sixes = [](const auto& p) {
   auto s = zero(p);
   int64_t k = 0;

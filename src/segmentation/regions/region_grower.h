@@ -52,6 +52,10 @@ template <class T, int Channels, class Joins> class RegionGrower {
     };
     int64_t left = x, end = x + 1;
     while (left > 0 && joins(left - 1, left)) --left;
+    if constexpr (requires { joins_.reach16(row); }) {
+      while (end + 16 <= width_ && !signBits(load<Bytes>(taken + end) != 0) && joins_.reach16(row + end * Channels))
+        end += 16;
+    }
     while (end < width_ && joins(end, end - 1)) ++end;
     std::memset(taken + left, 1, size_t(end - left));
     runs_[count_++] = {uint32_t(y), 0, 0, int32_t(left), int32_t(end - 1)};

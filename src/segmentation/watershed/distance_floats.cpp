@@ -154,7 +154,8 @@ template <class Steps> class DistanceFlood {
     return changed;
   }
 
-  void callNeighbours(int64_t x, int64_t y) {
+  // Not inlined, so that the passes have the registers to themselves.
+  [[gnu::noinline]] void callNeighbours(int64_t x, int64_t y) {
     const int64_t left = std::max<int64_t>(x - 1, 0), right = std::min(x + 1, width_ - 1);
     uint8_t* const from = from_ + y * width_;
     from[left] |= kDue;
