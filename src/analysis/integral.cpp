@@ -136,7 +136,8 @@ struct Tilted {
     }
   }
 
-  // Not inlined: compilers would ask once for all rows whether a written one is also read, and every one is later.
+  // Not inlined: compilers would ask once for all rows whether any that is written is also read, and each of them is,
+  // for the next one. They would then take one element at a time.
   template <int Power, class Sum, class T>
   [[gnu::noinline]] static void sumRow(const uint8_t* row, const Anywhere<T>* top, const Anywhere<T>* above,
                                        Anywhere<T>* out, int64_t width) {
@@ -145,7 +146,26 @@ struct Tilted {
       return T(Sum(above[c - 1]) + Sum(above[c + 1]) - Sum(top[c]) + Sum(pair));
     };
     out[0] = above[1];
-    for (int64_t c = 1; c < width; ++c) out[c] = element(c, value(row[c - 1]) + value(row[c]));
+    int64_t c = 1;
+    if constexpr (std::is_same_v<T, uint32_t>) {  // the plain loop below takes a third longer with some compilers
+      const auto putFour = [=](int64_t at, Ints pairs) {
+        const UInts sides = load<UInts>(above + at - 1) + load<UInts>(above + at + 1);
+        store(out + at, sides - load<UInts>(top + at) + (UInts)pairs);
+      };
+      const auto putEight = [=](int64_t at, Shorts left, Shorts right) {
+        if constexpr (Power == 1) {
+          putFour(at, lowInts(left + right)), putFour(at + 4, highInts(left + right));
+        } else {
+          const Shorts low = zipLow(left, right), high = zipHigh(left, right);
+          putFour(at, dotPairs(low, low)), putFour(at + 4, dotPairs(high, high));
+        }
+      };
+      for (; c + 16 <= width; c += 16) {
+        const Bytes left = load<Bytes>(row + c - 1), right = load<Bytes>(row + c);
+        putEight(c, lowShorts(left), lowShorts(right)), putEight(c + 8, highShorts(left), highShorts(right));
+      }
+    }
+    for (; c < width; ++c) out[c] = element(c, value(row[c - 1]) + value(row[c]));
     out[width] = element(width, value(row[width - 1]));
     out[width + 1] = above[width];
   }

@@ -165,8 +165,8 @@ inline Doubles squareRoot(Doubles v) { return (Doubles)_mm_sqrt_pd((__m128d)v); 
 // --- Between floats and integers ---
 
 inline Floats toFloats(Ints v) { return (Floats)_mm_cvtepi32_ps((__m128i)v); }
-// As the last bits of 2^23, which is then subtracted: Clang squares converted integers before it converts them, and
-// takes twice as long.
+// As the last bits of 2^23, which is then subtracted: where these are squared, Clang would square converted integers
+// before it converts them, which takes twice as long.
 inline Floats lowFloats(Words v) { return (Floats)_mm_unpacklo_epi16((__m128i)v, _mm_set1_epi16(0x4B00)) - 0x1p23f; }
 inline Floats highFloats(Words v) { return (Floats)_mm_unpackhi_epi16((__m128i)v, _mm_set1_epi16(0x4B00)) - 0x1p23f; }
 inline Doubles lowDoubles(Ints v) { return (Doubles)_mm_cvtepi32_pd((__m128i)v); }

@@ -99,7 +99,7 @@ Measures<Floats> joinRow(const NormInput<float>& in, int64_t y, Measures<Floats>
   Measures<Floats> others{};
   if constexpr (Of == NormOf::image && Channels == 1) {
     // Every second four pixels have lanes of their own, which join the others at the end of the row in L2 norms, and
-    // before the last pixels in others.
+    // before the last pixels in others. Unrolled, since a short loop takes up to twice as long in an unlucky place.
 #pragma GCC unroll 2
     for (; x < (width & -8); x += 8) {
       lanes = joined(lanes, row.four(x), row.maskOfFour(x));

@@ -58,6 +58,7 @@ template <int Pixels, int Count, class Row, class Sums>
     }
   };
   addSingles(std::min(head, width));
+  // Unrolled, since a short loop takes up to twice as long where the compiler puts it in an unlucky place.
 #pragma GCC unroll 2
   for (; x + Pixels <= width; x += Pixels) {
     constexpr int each = Pixels / 4;

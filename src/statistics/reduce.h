@@ -124,7 +124,7 @@ template <class T, int Channels, bool Masked>
   forEachVector<T, Channels, Masked>(
       mask, size, channel,
       [&](Bytes ignored, Lanes<T> u, Lanes<T> v) {
-        differences.add(ignored, subtractSaturated(u, v) | subtractSaturated(v, u));
+        differences.add(ignored, subtractSaturated(u, v) | subtractSaturated(v, u));  // |u - v|
         seconds.add(ignored, v);
       },
       [&] { differences.endRun(), seconds.endRun(); }, a, b);
