@@ -158,7 +158,8 @@ KELCV_API KelResult keliFGMMBackground_8u_C3R(uint8_t* pDst, int dstStep, KelSiz
    the sum of the pixels above row r and left of column c, so four elements give the sum of any rectangle.
    A tilted one has two more of each and does the same for rectangles at 45 degrees. The Sqr forms write
    a second image that sums squares. 32-bit integer sums wrap, and rectangles come out right all the same;
-   float sums are rounded from 2^24 on, which adds up along sides of a million pixels. */
+   float sums are rounded from 2^24 on, which a photograph exceeds: for deviations and Haar classifiers of 8-bit
+   images take the 32s forms. */
 
 KELCV_API KelResult keliIntegral_32f_C1R(const float* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize);
 KELCV_API KelResult keliIntegral_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pDst, int dstStep, KelSize roiSize,

@@ -205,7 +205,8 @@ KELCV_API KelResult keliFilterSeparableGetSpecSize_L(KelSize kernelSize, KelData
                                                      int* pSpecSize);
 
 /* Fills the record with kernelSize.width taps for the rows and kernelSize.height taps for the columns. Filters
-   only read it, several at a time if you like. It must stay where it is. scaleFactor has no effect. */
+   only read it, several at a time if you like. It must stay where it is. dataType is that of the source image:
+   kelType8u also for filters from 8u to 16s. scaleFactor has no effect. */
 KELCV_API KelResult keliFilterSeparableInit_16s(const int16_t* pRowKernel, const int16_t* pColumnKernel,
                                                 KelSize kernelSize, int divisor, int scaleFactor, KelDataKind dataType,
                                                 int numChannels, KelSeparableSpec* pSpec);

@@ -114,7 +114,7 @@ uint8_t labelForeground(Pixel pixel, int count, const float* colour, bool groupe
 Floats where(Ints mask, Floats v) { return (Floats)((Ints)v & mask); }
 
 // Four records become one vector for each of their fields, and back again.
-void transpose(Floats* v) {
+[[gnu::always_inline]] inline void transpose(Floats* v) {
   __m128 a = (__m128)v[0], b = (__m128)v[1], c = (__m128)v[2], d = (__m128)v[3];
   _MM_TRANSPOSE4_PS(a, b, c, d);
   v[0] = (Floats)a, v[1] = (Floats)b, v[2] = (Floats)c, v[3] = (Floats)d;
@@ -135,7 +135,8 @@ struct Group {
   Floats colour[3], total = {};
   Ints remaining;
 
-  Group(const State& s, const Rates& r, int64_t i, const uint8_t* bytes) : state(s), rates(r), index(i) {
+  [[gnu::always_inline]] Group(const State& s, const Rates& r, int64_t i, const uint8_t* bytes)
+      : state(s), rates(r), index(i) {
     const Bytes pixels =
         (Bytes)_mm_unpacklo_epi64((__m128i)load8Bytes<Bytes>(bytes), (__m128i)load4Bytes<Bytes>(bytes + 8));
     for (int c = 0; c < 3; ++c) {
@@ -146,10 +147,12 @@ struct Group {
   }
 
   float* weights(int rank) const { return state.weightPlanes[rank] + index; }
-  Floats agedWeights(int rank) const { return load<Floats>(weights(rank)) * rates.keep + rates.decay; }
+  [[gnu::always_inline]] Floats agedWeights(int rank) const {
+    return load<Floats>(weights(rank)) * rates.keep + rates.decay;
+  }
 
   // Ends the visit of a rank. What has just matched keeps its weight even if it is pruned.
-  void putBack(int rank, Floats weight, Ints matches) {
+  [[gnu::always_inline]] void putBack(int rank, Floats weight, Ints matches) {
     const Ints pruned = weight < rates.prune;
     store(weights(rank), where(~pruned | matches, weight));
     total += where(~pruned, weight);
@@ -188,7 +191,7 @@ struct GroupComponents {
   Component* from[4];
   Floats fields[4], d[3], distance;  // fields: the means of the three channels and the variance
 
-  GroupComponents(const Group& group, int rank) {
+  [[gnu::always_inline]] GroupComponents(const Group& group, int rank) {
     const State& state = group.state;
     for (int i = 0; i < 4; ++i) {
       from[i] = state.meanPlanes[state.rankPlanes[rank][group.index + i]] + group.index + i;
@@ -202,7 +205,7 @@ struct GroupComponents {
   Ints isWithin(float variances) const { return distance < variances * fields[3]; }
 
   // Pulls those that match towards the colours of the group.
-  void pull(const State& state, Ints matches, Floats share) {
+  [[gnu::always_inline]] void pull(const State& state, Ints matches, Floats share) {
     share = where(matches, share);
     for (int i = 0; i < 3; ++i) fields[i] -= d[i] * share;
     const Floats variance = (distance - fields[3]) * share + fields[3];
@@ -253,18 +256,20 @@ struct GroupComponents {
 
 // Most groups look as they nearly always did: the heaviest component of all four matches and is background.
 // The result is the same as above, sooner.
-void updateGroup(const State& state, const Rates& rates, int64_t index, const uint8_t* bytes, uint8_t* mask) {
+[[gnu::always_inline]] inline void updateGroup(const State& state, const Rates& rates, int64_t index,
+                                               const uint8_t* bytes, uint8_t* mask) {
   Group group(state, rates, index, bytes);
   GroupComponents heaviest(group, 0);
   const Ints usual = (group.remaining > 0) & (group.total < state.backgroundWeight) &
                      heaviest.isWithin(state.backgroundDistance) & heaviest.isWithin(state.matchDistance);
   if (signBits(~usual)) return updateMixedGroup(state, rates, index, bytes, mask);
 
-  const Floats weight = group.agedWeights(0) + rates.learn;
-  heaviest.pull(state, usual, rates.learn / orOne(weight));
-  // Where no other component has any weight, none gets any, unless weights grow with age.
+  // Where no other component has any weight, none gets any, unless weights grow with age. Read before anything is
+  // written, since a read may have to wait for writes to planes that lie a multiple of 4096 bytes away.
   Ints others = {};
   for (int rank = 1; rank < state.gaussInUse; ++rank) others |= load<Ints>(group.weights(rank));
+  const Floats weight = group.agedWeights(0) + rates.learn;
+  heaviest.pull(state, usual, rates.learn / orOne(weight));
   constexpr int fractionBits = 0x7FFFFF;  // all that subnormal floats have
   if (!signBits(others != 0) && rates.decay <= 0) {
     store(group.weights(0), weight / orOne(where(~(weight < rates.prune), weight)));

@@ -57,6 +57,11 @@ template <class T> struct Corners {
       return s;
     }
   }
+
+  // Of as many windows as a vector has lanes.
+  template <class V> V sums(int x) const {
+    return (load<V>(first + x) - load<V>(second + x)) - (load<V>(third + x) - load<V>(fourth + x));
+  }
 };
 
 template <class T> T notNegative(T variance) { return variance < 0 ? 0 : variance; }
@@ -72,6 +77,18 @@ float variance(const Corners<float>& sums, const Corners<double>& squares, doubl
 float variance(const Corners<int32_t>& sums, const Corners<double>& squares, double n, int x) {
   const float mean = float(sums.sum(x)) / float(n);
   return notNegative(float(squares.sum(x)) / float(n) - mean * mean);
+}
+// The same for pixel x and the three after it. Divisions take most of the time, and compilers divide no more than two
+// floats at once where doubles are around.
+struct Four {
+  int x;
+};
+Floats variance(const Corners<int32_t>& sums, const Corners<double>& squares, double n, Four pixels) {
+  const int x = pixels.x;
+  const Floats count = spread(float(n)), mean = toFloats((Ints)sums.sums<UInts>(x)) / count;
+  const Floats square = toFloats(squares.sums<Doubles>(x), squares.sums<Doubles>(x + 2)) / count;
+  const Floats variance = square - mean * mean;
+  return select(variance < 0, Floats{}, variance);
 }
 
 float variance(const Corners<int32_t>& sums, const Corners<int32_t>& squares, double n, int x) {
@@ -110,12 +127,12 @@ KelResult windowDeviations(Rows<const Sum> sums, Rows<const Square> squares, Row
   for (int y = 0; y < size.height; ++y) {
     const Corners<Sum> s(sums, window, y);
     const Corners<Square> q(squares, window, y);
-    root([&](int x) { return variance(s, q, window.pixels, x); }, dst[y], size.width);
+    root([&](auto x) { return variance(s, q, window.pixels, x); }, dst[y], size.width);
   }
   return kelOk;
 }
 
-constexpr auto straight = [](const auto& sums, const auto& squares, double n, int x) {
+constexpr auto straight = [](const auto& sums, const auto& squares, double n, auto x) {
   return variance(sums, squares, n, x);
 };
 constexpr auto tilted = [](const auto& sums, const auto& squares, double n, int x) {
@@ -123,6 +140,11 @@ constexpr auto tilted = [](const auto& sums, const auto& squares, double n, int 
 };
 constexpr auto root = [](auto variance, auto* out, int n) {
   for (int x = 0; x < n; ++x) out[x] = std::sqrt(variance(x));
+};
+constexpr auto rootsOfFour = [](auto variance, auto* out, int n) {
+  int x = 0;
+  for (; x < (n & -4); x += 4) store(out + x, squareRoot(variance(Four{x})));
+  for (; x < n; ++x) out[x] = std::sqrt(variance(x));
 };
 
 // Scaled and rounded: the root in double precision, or what single precision makes of it.
@@ -168,7 +190,7 @@ KelResult keliRectStdDev_32f_C1R(const float* pSum, int sumStep, const double* p
 KelResult keliRectStdDev_32s32f_C1R(const int32_t* pSum, int sumStep, const double* pSqr, int sqrStep, float* pDst,
                                     int dstStep, KelSize roiSize, KelRect rect) {
   return windowDeviations<int32_t, double, float>({pSum, sumStep}, {pSqr, sqrStep}, {pDst, dstStep}, roiSize, rect,
-                                                  Window::straight(rect), straight, root);
+                                                  Window::straight(rect), straight, rootsOfFour);
 }
 KelResult keliRectStdDev_32s_C1RSfs(const int32_t* pSum, int sumStep, const int32_t* pSqr, int sqrStep, int32_t* pDst,
                                     int dstStep, KelSize roiSize, KelRect rect, int scaleFactor) {

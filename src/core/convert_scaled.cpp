@@ -89,7 +89,19 @@ void convertWith(Rounding rounding, const Src* src, Dst* dst, int64_t n, int32_t
     });
     return;
   }
-  forBlocks<4>(src, dst, n, [=](const Src* in, Dst* out) { convertFour(in, out, factor, rounding); });
+  // A constant for the compiler, so that no block has to look at it.
+  const auto convert = [=](auto rounding) {
+    constexpr int length = 32 / int(sizeof(Src));
+    forBlocks<length>(src, dst, n, [=](const Src* in, Dst* out) {
+      for (int i = 0; i < length; i += 4) convertFour(in + i, out + i, factor, rounding);
+    });
+  };
+  if (rounding == kelRoundZero)
+    convert(std::integral_constant<Rounding, kelRoundZero>());
+  else if (rounding == kelRoundNear)
+    convert(std::integral_constant<Rounding, kelRoundNear>());
+  else
+    convert(std::integral_constant<Rounding, kelRoundHalfAway>());
 }
 
 template <class Src, class Dst>

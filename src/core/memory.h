@@ -4,12 +4,14 @@
 // ranges, the stores that pass the caches.
 #pragma once
 
+#include <array>
 #include <bit>
 #include <cstring>
 #include <cwchar>
 #include <type_traits>
 
 #include "core/rows.h"
+#include "core/simd.h"
 
 namespace kel {
 
@@ -31,51 +33,51 @@ template <class T, int Channels> class OwnPixel {
   bool isThere_;
 };
 
-// `count` copies of one pixel. Borders are made of very short fills, so these are stores of the pattern
-// that overlap where the length is no power of two; long ones are the C library's wherever it has them.
+// `count` copies of one pixel. Borders are made of very short fills, so these are stores that overlap; long ones are
+// the C library's wherever it has them.
 template <int Size> void fillPixels(const void* value, void* dst, int64_t count) {
-  const Pixel<Size> pixel = *static_cast<const Pixel<Size>*>(value);
-  auto* out = static_cast<Pixel<Size>*>(dst);
+  char *out = static_cast<char*>(dst), *const end = out + count * Size;
+  if constexpr (Size == 1) {
+    if (count >= 256) {
+      std::memset(dst, *static_cast<const uint8_t*>(value), size_t(count));
+      return;
+    }
+  }
+  if constexpr (Size == sizeof(wchar_t)) {
+    // wmemset fills garbage at addresses that no wchar_t can have.
+    if (count * Size >= 256 && reinterpret_cast<uintptr_t>(dst) % alignof(wchar_t) == 0) {
+      wchar_t character;
+      std::memcpy(&character, value, Size);
+      std::wmemset(static_cast<wchar_t*>(dst), character, size_t(count));
+      return;
+    }
+  }
 
-  if constexpr (16 % Size != 0) {
-    // Three channels: 48 bytes hold a whole number of pixels.
-    constexpr int inPattern = 48 / Size;
-    if (count >= inPattern) {
-      Pixel<Size> pattern[inPattern];
-      for (auto& p : pattern) p = pixel;
-      for (; count >= inPattern; count -= inPattern, out += inPattern) std::memcpy(out, pattern, 48);
-    }
-    for (; count > 0; --count) *out++ = pixel;
+  // Any pixel fits 48 bytes a whole number of times, and so it begins at the first of them and ends at the last.
+  constexpr int inHalf = Size >= 8 ? 8 : int(std::bit_floor(unsigned(Size)));
+  static constexpr auto order = [] {
+    std::array<uint8_t, 48> places{};
+    for (int i = 0; i < 48; ++i) places[i] = uint8_t(i % Size < inHalf ? i % Size : i % Size - inHalf + 8);
+    return places;
+  }();
+  int64_t low = 0, high = 0;  // read as the processor can: 2 + 1 bytes, 4 + 2 or 8 + 4
+  std::memcpy(&low, value, inHalf);
+  std::memcpy(&high, static_cast<const char*>(value) + inHalf, Size - inHalf);
+  const Bytes pixel = (Bytes)Longs{low, high};
+  const Bytes first = shuffle(pixel, load<Bytes>(&order[0]));
+  const Bytes middle = shuffle(pixel, load<Bytes>(&order[16]));
+  const Bytes last = shuffle(pixel, load<Bytes>(&order[32]));
+  for (; end - out > 48; out += 48) store(out, first), store(out + 16, middle), store(out + 32, last);
+  if (end - out >= 16) {
+    store(out, first);
+    if (end - out > 32) store(out + 16, middle);
+    store(end - 16, last);
+  } else if (end - out >= 8) {
+    store8Bytes(out, first), store8Bytes(end - 8, joined<8>(last, last));
+  } else if (end - out >= 4) {
+    store4Bytes(out, first), store4Bytes(end - 4, joined<12>(last, last));
   } else {
-    const int64_t bytes = count * Size;
-    if constexpr (Size == 1) {
-      if (bytes >= 256) {
-        std::memset(dst, pixel.bytes[0], size_t(bytes));
-        return;
-      }
-    }
-    if constexpr (Size == sizeof(wchar_t)) {
-      // wmemset fills garbage at addresses that no wchar_t can have.
-      if (bytes >= 256 && reinterpret_cast<uintptr_t>(dst) % alignof(wchar_t) == 0) {
-        std::wmemset(static_cast<wchar_t*>(dst), std::bit_cast<wchar_t>(pixel), size_t(count));
-        return;
-      }
-    }
-    Pixel<Size> pattern[16 / Size];
-    for (auto& p : pattern) p = pixel;
-    char* const begin = static_cast<char*>(dst);
-    const auto storeOverlapping = [&](auto width) {  // width <= bytes
-      for (int64_t i = 0; i < bytes - width; i += width) std::memcpy(begin + i, pattern, width);
-      std::memcpy(begin + bytes - width, pattern, width);
-    };
-    if (bytes >= 16)
-      storeOverlapping(std::integral_constant<int, 16>());
-    else if (bytes >= 8 && Size <= 8)
-      storeOverlapping(std::integral_constant<int, 8>());
-    else if (bytes >= 4 && Size <= 4)
-      storeOverlapping(std::integral_constant<int, 4>());
-    else
-      for (; count > 0; --count) *out++ = pixel;
+    for (; out < end; out += Size) std::memcpy(out, value, Size);
   }
 }
 

@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <cstring>
+#include <type_traits>
 
 namespace kel {
 
@@ -149,8 +150,10 @@ inline Shorts fractions(Shorts a, Shorts b) { return (Shorts)_mm_mulhrs_epi16((_
 // The largest value where a sum does not fit.
 inline Bytes addSaturated(Bytes a, Bytes b) { return (Bytes)_mm_adds_epu8((__m128i)a, (__m128i)b); }
 inline Words addSaturated(Words a, Words b) { return (Words)_mm_adds_epu16((__m128i)a, (__m128i)b); }
-// 0 where a difference is negative.
+// The end of the range where a difference does not fit: 0 for unsigned lanes.
 inline Bytes subtractSaturated(Bytes a, Bytes b) { return (Bytes)_mm_subs_epu8((__m128i)a, (__m128i)b); }
+inline Words subtractSaturated(Words a, Words b) { return (Words)_mm_subs_epu16((__m128i)a, (__m128i)b); }
+inline Shorts subtractSaturated(Shorts a, Shorts b) { return (Shorts)_mm_subs_epi16((__m128i)a, (__m128i)b); }
 
 // The sums of the lower and of the upper eight bytes.
 inline Longs sumBytes(Bytes v) { return (Longs)_mm_sad_epu8((__m128i)v, _mm_setzero_si128()); }
@@ -197,12 +200,18 @@ inline Bytes saturateToBytes(Shorts a, Shorts b) { return (Bytes)_mm_packus_epi1
 // As the processor does it: of two floats that are equal or of which one is NaN, the second.
 inline Floats minimum(Floats a, Floats b) { return (Floats)_mm_min_ps((__m128)a, (__m128)b); }
 inline Floats maximum(Floats a, Floats b) { return (Floats)_mm_max_ps((__m128)a, (__m128)b); }
+inline Doubles minimum(Doubles a, Doubles b) { return (Doubles)_mm_min_pd((__m128d)a, (__m128d)b); }
+inline Doubles maximum(Doubles a, Doubles b) { return (Doubles)_mm_max_pd((__m128d)a, (__m128d)b); }
+inline Ints minimum(Ints a, Ints b) { return (Ints)_mm_min_epi32((__m128i)a, (__m128i)b); }
+inline Ints maximum(Ints a, Ints b) { return (Ints)_mm_max_epi32((__m128i)a, (__m128i)b); }
 inline Bytes minimum(Bytes a, Bytes b) { return (Bytes)_mm_min_epu8((__m128i)a, (__m128i)b); }
 inline Bytes maximum(Bytes a, Bytes b) { return (Bytes)_mm_max_epu8((__m128i)a, (__m128i)b); }
 inline Words minimum(Words a, Words b) { return (Words)_mm_min_epu16((__m128i)a, (__m128i)b); }
 inline Words maximum(Words a, Words b) { return (Words)_mm_max_epu16((__m128i)a, (__m128i)b); }
 inline Shorts minimum(Shorts a, Shorts b) { return (Shorts)_mm_min_epi16((__m128i)a, (__m128i)b); }
 inline Shorts maximum(Shorts a, Shorts b) { return (Shorts)_mm_max_epi16((__m128i)a, (__m128i)b); }
+template <class T> T minimum(T a, T b) requires std::is_arithmetic_v<T> { return a < b ? a : b; }
+template <class T> T maximum(T a, T b) requires std::is_arithmetic_v<T> { return a > b ? a : b; }
 
 // Without the sign, that of a zero or a NaN too. The lowest integer has no other and stays.
 inline Floats absolute(Floats v) { return (Floats)((Ints)v & 0x7FFFFFFF); }

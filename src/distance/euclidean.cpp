@@ -68,11 +68,17 @@ template <class Position> class EuclideanDistances {
       if (y == height_ - 1) {
         for (int64_t x = 0; x < width_; ++x) count[x] = src[x] ? int32_t(height_) : 0;
       } else {
-        const auto* const below = counts[y + 1];
-        // With `src[x] ? ... : 0` the compiler would branch at each pixel.
-        for (int64_t x = 0; x < width_; ++x) count[x] = -(src[x] != 0) & (below[x] + 1);
+        countRow(src, counts[y + 1], count, width_);
       }
     }
+  }
+
+  // Not inlined: else Clang asks only once for all rows whether one is written while another is read, and gives up
+  // vectors.
+  [[gnu::noinline]] static void countRow(const uint8_t* src, const Anywhere<int32_t>* below, Anywhere<int32_t>* count,
+                                         int64_t width) {
+    // With `src[x] ? ... : 0` the compiler would branch at each pixel.
+    for (int64_t x = 0; x < width; ++x) count[x] = -(src[x] != 0) & (below[x] + 1);
   }
 
   // From those of the row above and the counts in this row. The height, or more, means no zero pixel.

@@ -124,9 +124,16 @@ template <int Channels, class Slope> class Inpainting {
       const int x = place.x + n.dx, y = place.y + n.dy;
       return n.dx * n.dx + n.dy * n.dy <= reach_ * reach_ && x >= 0 && x < width_ && y >= 0 && y < height_;
     };
-    for (const Neighbour *n = neighbours_, *end = neighboursEnd_; n < end; ++n) {
-      if (!place.isInside && !isInReach(*n)) continue;
-      if (!pending[n->offset]) visit(*n, place.index + n->offset, here + n->dy * step + n->dx * Channels);
+    const auto visitIf = [&](auto counts) {
+      for (const Neighbour *n = neighbours_, *end = neighboursEnd_; n < end; ++n) {
+        if (counts(*n) && !pending[n->offset])
+          visit(*n, place.index + n->offset, here + n->dy * step + n->dx * Channels);
+      }
+    };
+    if (place.isInside) {
+      visitIf([](const Neighbour&) { return true; });
+    } else {
+      visitIf(isInReach);
     }
   }
 
@@ -171,27 +178,27 @@ template <int Channels, class Slope> class Inpainting {
   void fillFromFront(const Place& place) const {
     const Gradient front = frontDirection(place);
     const float distance = distances_[place.index];
-    float sum[Channels]{}, alongX[Channels]{}, alongY[Channels]{};
-    float weight = kNoWeight;
+    float sum[Channels]{}, weight = kNoWeight;
+    Floats along[Channels]{};  // on the axes x and y
     forKnownNeighbours(place, [&](const Neighbour& n, int64_t index, const uint8_t* neighbour) {
       const int ahead = -n.dx * front.x + -n.dy * front.y;
       const float direction = ahead == 0 ? 2.5e-25f : float(ahead);
       const float level = std::abs(distances_[index] - distance);
       const float w = std::abs(1.0f / 4096 / (level + 1) * n.weight * direction);
       weight += w;
+      const Floats way = toFloats(load8Bytes<Ints>(&n));  // dx and dy
       for (int c = 0; c < Channels; ++c) {
-        const Gradient gradient = gradients_[index * Channels + c];
+        const Floats gradient = toFloats(lowInts(load4Bytes<Shorts>(gradients_ + index * Channels + c)));
         sum[c] += neighbour[c] * w;
-        alongX[c] += float(n.dx * gradient.x) * w;
-        alongY[c] += float(n.dy * gradient.y) * w;
+        along[c] += gradient * way * w;  // the first product is exact
       }
     });
     for (int c = 0; c < Channels; ++c) {
       Mean mean{sum[c], weight};
-      if (weight < 1e-4f) fallBack(place, c, mean), alongX[c] = alongY[c] = 0;
-      const double x = alongX[c], y = alongY[c];
+      if (weight < 1e-4f) fallBack(place, c, mean), along[c] = Floats{};
+      const double x = along[c][0], y = along[c][1];
       const float length = float(std::sqrt(x * x + y * y));
-      const double value = 0.5 + double(mean.sum / mean.weight) + double(alongX[c] + alongY[c]) / (length + 1e-20);
+      const double value = 0.5 + double(mean.sum / mean.weight) + double(along[c][0] + along[c][1]) / (length + 1e-20);
       pixel(place.x, place.y)[c] = saturate<uint8_t>(truncateToInt(value));
     }
   }

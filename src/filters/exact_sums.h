@@ -74,13 +74,14 @@ template <int Channels, class V> Halves<V> sorted(Halves<V> v) {
   return v;
 }
 
-// The sums of sixteen values from the one at p on: one vector of SignedBytes, or two of Shorts side by side.
+// The sums of sixteen values: one vector of SignedBytes, or two of Shorts side by side.
 template <class Weights> using SixteenSums = Group<PairSums<Weights>, sizeof(Weights{}[0])>;
 
-template <int Channels, class Weights, class Src>
-SixteenSums<Weights> exactSums(const Src* p, const Weights* pairs, int64_t taps) {
-  constexpr int vectors = sizeof(Weights{}[0]), lanes = 16 / vectors;
-  SixteenSums<Weights> sums{};
+// Those of sixteen or more values from the one at p on.
+template <int Channels, int Values = 16, class Weights, class Src>
+auto exactSums(const Src* p, const Weights* pairs, int64_t taps) {
+  constexpr int lanes = 16 / sizeof(Weights{}[0]), vectors = Values / lanes;
+  Group<PairSums<Weights>, vectors> sums{};
   int64_t k = 0;
   for (; k + 2 <= taps; k += 2) {
     for (int i = 0; i < vectors; ++i)

@@ -35,6 +35,11 @@ inline constexpr auto inOrderFromZero = [](const auto& p) {
   return s;
 };
 
+// These leave registers for more sums side by side.
+template <class Order>
+inline constexpr bool isOneByOne =
+    std::is_same_v<const Order, decltype(inOrder)> || std::is_same_v<const Order, decltype(inOrderFromZero)>;
+
 // Five taps.
 inline constexpr auto lastWithFirst = [](const auto& p) { return (p(4) + (p(0) + p(1))) + (p(2) + p(3)); };
 inline constexpr auto inPairs = [](const auto& p) { return ((p(0) + p(1)) + (p(2) + p(3))) + p(4); };
@@ -42,7 +47,7 @@ inline constexpr auto evenAndOdd = [](const auto& p) { return ((p(0) + p(2)) + (
 
 // Adds taps `from` to `to` - 1. Those that fill no block follow from the last one back.
 template <int Block, class Products, class Sum, class AddBlock>
-Sum addInBlocks(const Products& p, Sum s, int64_t from, int64_t to, AddBlock addBlock) {
+[[gnu::always_inline]] inline Sum addInBlocks(const Products& p, Sum s, int64_t from, int64_t to, AddBlock addBlock) {
   int64_t k = from;
   for (; k + Block <= to; k += Block) s = addBlock(s, k);
   for (int64_t i = to - 1; i >= k; --i) s = s + p(i);
@@ -52,7 +57,8 @@ inline constexpr auto blocksOfFour = [](const auto& p) {
   return addInBlocks<4>(p, zero(p), 0, p.taps,
                         [&](auto s, int64_t k) { return p(k + 3) + ((p(k + 1) + p(k + 2)) + (s + p(k))); });
 };
-template <class Products, class Sum> Sum addTrees(const Products& p, Sum s, int64_t from, int64_t to) {
+template <class Products, class Sum>
+[[gnu::always_inline]] inline Sum addTrees(const Products& p, Sum s, int64_t from, int64_t to) {
   return addInBlocks<8>(p, s, from, to, [&](Sum sum, int64_t k) {
     const auto pair = [&](int i) { return p(k + i) + p(k + 4 + i); };
     return ((pair(0) + pair(2)) + (pair(1) + pair(3))) + sum;
@@ -61,20 +67,22 @@ template <class Products, class Sum> Sum addTrees(const Products& p, Sum s, int6
 inline constexpr auto trees = [](const auto& p) { return addTrees(p, zero(p), 0, p.taps); };
 
 // In a symmetric kernel, two taps at the same distance from the centre share a weight: their values are added first.
-// The order sees these pairs as taps, from the outermost to the centre.
+// An order sees these pairs as taps, from the outermost one inwards, and the centre by itself.
+template <class Value, class Weight, class Centre> struct Pairs : Products<Value, Weight> { Centre centre; };
 template <class Order> struct Symmetric {
   Order order;
-  auto operator()(const auto& p) const {
-    const int64_t centre = p.taps / 2;
-    const auto pair = [&](int64_t k) { return k < centre ? p.value(k) + p.value(2 * centre - k) : p.value(k); };
-    return order(Products<decltype(pair), decltype(p.weight)>{centre + 1, pair, p.weight});
+  [[gnu::flatten]] auto operator()(const auto& p) const {
+    const int64_t pairs = p.taps / 2;
+    const auto pair = [&](int64_t k) { return p.value(k) + p.value(2 * pairs - k); };
+    const auto centre = [&] { return p(pairs); };
+    return order(Pairs<decltype(pair), decltype(p.weight), decltype(centre)>{{pairs, pair, p.weight}, centre});
   }
 };
 template <class Order> Symmetric(Order) -> Symmetric<Order>;  // clang 14 does not find it by itself
 template <class Order> inline constexpr bool isSymmetric = false;
 template <class Order> inline constexpr bool isSymmetric<Symmetric<Order>> = true;
 
-inline constexpr Symmetric sevenInTwos{[](const auto& p) { return (p(0) + p(1)) + (p(2) + p(3)); }};
+inline constexpr Symmetric sevenInTwos{[](const auto& p) { return (p(0) + p(1)) + (p(2) + p.centre()); }};
 
 // --- Sums side by side ---
 
@@ -92,7 +100,7 @@ template <bool One, class T> auto readValues(const T* p) {
 
 // Value i of tap k is at(k)[i]. Taps is their number if that is 3 or 5, or 0. `Width` sums are made at a time, of
 // which the last ones may overlap those before them. Inlined whole ("flatten"): only then do the vectors of a group
-// become registers.
+// become registers. Clang inlines no more than a function's own calls then, so orders of several functions ask again.
 template <int Taps, int Width, class Arithmetic, class At, class Order>
 [[gnu::flatten, gnu::noinline]] void fillSums(const Arithmetic& howTo, const typename Arithmetic::Tap* kernel,
                                               int64_t taps, const At& values, Order order,
@@ -158,10 +166,11 @@ template <class Arithmetic, int Channels, int Taps, class Source = typename Arit
   using Tap = typename Arithmetic::Tap;
   using Target = typename Arithmetic::Target;
 
+  const int64_t taps;
   int64_t left;  // pixels
 
   Run(const Arithmetic& arithmetic, const Tap* kernel, int64_t taps, const Source* window, Target* out, int64_t pixels)
-      : left(pixels), arithmetic_(arithmetic), kernel_(kernel), taps_(taps), window_(window), out_(out) {}
+      : taps(taps), left(pixels), arithmetic_(arithmetic), kernel_(kernel), window_(window), out_(out) {}
 
   template <class Order> void fill(int64_t pixels, Order order) {
     fillValues(pixels * Channels, order);
@@ -188,7 +197,7 @@ template <class Arithmetic, int Channels, int Taps, class Source = typename Arit
 
  private:
   template <class Order> void fillValues(int64_t n, Order order) {
-    const int64_t beyond = (taps_ - 1) * Channels;
+    const int64_t beyond = (taps - 1) * Channels;
     if (std::is_same_v<Source, float> || (Taps ? isSymmetric<Order> : beyond > 512))
       fillFrom(window_, out_, n, order);
     else
@@ -209,13 +218,12 @@ template <class Arithmetic, int Channels, int Taps, class Source = typename Arit
   }
 
   template <class T, class Order> void fillFrom(const T* window, Target* out, int64_t n, Order order) const {
-    constexpr int many = isSymmetric<Order> ? 16 : Taps ? 8 : 32;
-    fillAllSums<Taps, many>(arithmetic_, kernel_, taps_, TapsInRow<Channels, T>{window}, order, out, n);
+    constexpr int many = isSymmetric<Order> ? 16 : Taps ? 8 : isOneByOne<Order> ? 32 : 16;
+    fillAllSums<Taps, many>(arithmetic_, kernel_, taps, TapsInRow<Channels, T>{window}, order, out, n);
   }
 
   const Arithmetic arithmetic_;
   const Tap* const kernel_;
-  const int64_t taps_;
   const Source* window_;
   Target* out_;
 };

@@ -20,14 +20,14 @@ template <class Src, int Channels> struct RowParts {
   // Calls filter(part, window, out, count) for the three parts of a row, or two if there is no middle: `window`
   // is the first pixel that the first of `count` outputs looks at, and all that they look at lies there in one
   // piece. Only the middle is read from the image itself; the ends come from `scratch`.
-  template <class Dst, class Filter> void forEach(const Src* row, Dst* out, Filter filter) const {
+  template <class Dst, class Filter> void forEach(const Src* row, Dst* out, const Filter& filter) const {
     const int64_t first = std::min(anchor, width);
     forEach(row, out, first, std::max(first, width - (taps - 1) + anchor), filter);
   }
 
   // The same for a middle from output `first` to the one before `last`. It may reach as far as the row is in memory.
   template <class Dst, class Filter>
-  void forEach(const Src* row, Dst* out, int64_t first, int64_t last, Filter filter) const {
+  void forEach(const Src* row, Dst* out, int64_t first, int64_t last, const Filter& filter) const {
     const auto end = [&](RowPart part, int64_t from, int64_t to) {
       if (from == to) return;
       extend(row, from - anchor, to - from + taps - 1);

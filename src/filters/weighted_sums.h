@@ -10,7 +10,7 @@
 namespace kel::filters {
 
 // Calls fixed(std::integral_constant<int, N>) with 3 or 5 taps or, for any other number, 0.
-template <class F> void withTaps(int64_t taps, F fixed) {
+template <class F> void withTaps(int64_t taps, const F& fixed) {
   if (taps == 3)
     fixed(std::integral_constant<int, 3>());
   else if (taps == 5)
@@ -88,16 +88,19 @@ void storeWhole(const Group<Floats, N>& sums, T* out, ToInts toInts) {
     const Floats sum = sums.part[i];
     whole[i] = toInts(AnySums ? minimum(spread(float(std::numeric_limits<T>::max())), sum) : sum);
   }
-  for (int i = 0; i < N; i += laneCount<T> / 4) {
+  // Either fewer values than a vector of T holds, or whole vectors.
+  constexpr int lanes = std::min(laneCount<T>, 4 * N);
+  static_assert(4 * N % lanes == 0);
+  for (int i = 0; i < N; i += lanes / 4) {
     const auto part = [&](int k) { return whole[std::min(i + k, N - 1)]; };
-    Lanes<T> lanes;
+    Lanes<T> values;
     if constexpr (std::is_same_v<T, uint16_t>)
-      lanes = saturateToWords(part(0), part(1));
+      values = saturateToWords(part(0), part(1));
     else if constexpr (std::is_same_v<T, int16_t>)
-      lanes = saturateToShorts(part(0), part(1));
+      values = saturateToShorts(part(0), part(1));
     else
-      lanes = saturateToBytes(saturateToShorts(part(0), part(1)), saturateToShorts(part(2), part(3)));
-    std::memcpy(out + 4 * i, &lanes, sizeof(T) * size_t(std::min(laneCount<T>, 4 * (N - i))));
+      values = saturateToBytes(saturateToShorts(part(0), part(1)), saturateToShorts(part(2), part(3)));
+    std::memcpy(out + 4 * i, &values, sizeof(T) * lanes);
   }
 }
 

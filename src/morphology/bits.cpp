@@ -44,6 +44,7 @@ template <Op op> class Spread {
 
   // The results for so many bytes, which are whole vectors; column(i) gives the vector that begins at byte i.
   template <class Column> void write(int64_t bytes, Column column, uint8_t* out) {
+#pragma GCC unroll 2  // spares copies between registers
     for (int64_t i = 0; i < bytes; i += 16) store(out + i, next(column(i + 16)));
   }
 

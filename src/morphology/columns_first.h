@@ -48,7 +48,7 @@ template <class T, int Channels, Op op> class ColumnsFirst {
       const int64_t count = std::min(most, size.height - y);
       for (int64_t j = 0; j < members.height + count - 1; ++j) rows[j] = sourceRow(y - up_ + j);
       writeWindowsDown<T, op>(rows, members.height, count, extrema(0) + first_, pitch_, length_);
-      for (int64_t j = count - 1; j >= 0; --j) {  // upwards, since vectors reach into the row below
+      for (int64_t j = 0; j < count; ++j) {
         extendEnds(extrema(j));
         writeWindows<T, op, Channels>(extrema(j) + image_.start, members.width, destination_[y + j],
                                       size.width * Channels);

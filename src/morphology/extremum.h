@@ -49,38 +49,49 @@ template <class T, Op op> class ExtremumOfRows {
     return *this;
   }
 
-  void write() const {
-    if (count_ > 5 || (startNeutral_ && std::is_floating_point_v<T>)) return run<0>();
-    if (count_ == 1) return run<1>();
-    if (count_ == 2) return run<2>();
-    if (count_ == 3) return run<3>();
-    if (count_ == 4) return run<4>();
-    return run<5>();
+  [[gnu::noinline]] void write() const {
+    const auto& r = rows_;
+    if (count_ > 5 || (startNeutral_ && std::is_floating_point_v<T>)) return writeMany();
+    if (count_ == 1) return writeFew(out_, length_, r[0]);
+    if (count_ == 2) return writeFew(out_, length_, r[0], r[1]);
+    if (count_ == 3) return writeFew(out_, length_, r[0], r[1], r[2]);
+    if (count_ == 4) return writeFew(out_, length_, r[0], r[1], r[2], r[3]);
+    return writeFew(out_, length_, r[0], r[1], r[2], r[3], r[4]);
   }
 
  private:
   static constexpr int kMost = 64;
 
-  template <int Count> [[gnu::noinline]] void run() const {  // Count 0: any number of rows
-    constexpr int lanes = laneCount<T>;
-    const int count = Count ? Count : count_;
-    const Anywhere<T>* rows[kMost];
-    std::copy_n(rows_, count, rows);
-    Anywhere<T>* const out = out_;
-    const int64_t length = length_;
-    const T start = startNeutral_ ? kNeutral<T, op> : kLoser<T, op>;
-
-    const auto take = [&]<class V, int blocks>(V(&v)[blocks], int64_t x) {
-      constexpr int size = sizeof(V) / sizeof(T);
-      for (int k = 0; k < blocks; ++k) v[k] = load<V>(rows[0] + x + k * size);
-      if constexpr (Count == 0) {
-        for (int k = 0; k < blocks; ++k) v[k] = extremum<op>(V(V{} + start), v[k]);
-      }
-      for (int i = 1; i < count; ++i) {
-        for (int k = 0; k < blocks; ++k) v[k] = extremum<op>(v[k], load<V>(rows[i] + x + k * size));
+  // A few rows are handed over one by one. Copied from the array in pairs, their addresses would wait for what add()
+  // has just written there, which takes longer than a short row.
+  template <class... Rest>
+  [[gnu::noinline]] static void writeFew(Anywhere<T>* out, int64_t length, const Anywhere<T>* first, Rest... rest) {
+    const auto take = [=]<class V, int blocks>(V(&v)[blocks], int64_t x) __attribute__((always_inline)) {
+      for (int k = 0; k < blocks; ++k, x += sizeof(V) / sizeof(T)) {
+        v[k] = load<V>(first + x);
+        ((v[k] = extremum<op>(v[k], load<V>(rest + x))), ...);
       }
     };
+    writeStrips(out, length, take);
+  }
 
+  [[gnu::noinline]] void writeMany() const {
+    const T start = startNeutral_ ? kNeutral<T, op> : kLoser<T, op>;
+    const auto take = [&]<class V, int blocks>(V(&v)[blocks], int64_t x) __attribute__((always_inline)) {
+      constexpr int size = sizeof(V) / sizeof(T);
+      std::fill_n(v, blocks, V(V{} + start));
+      for (int i = 0; i < count_; ++i) {
+        for (int k = 0; k < blocks; ++k) v[k] = extremum<op>(v[k], load<V>(rows_[i] + x + k * size));
+      }
+    };
+    writeStrips(out_, length_, take);
+  }
+
+  // take(v, x) puts the extrema from x on into an array: of as many vectors as are done at once, or of one value in
+  // short rows.
+  template <class Take>
+  [[gnu::always_inline]] static inline void writeStrips(Anywhere<T>* out, int64_t length, Take take) {
+    constexpr int lanes = laneCount<T>;
     int64_t x = 0;
     if (length < lanes) {
       for (T v[1]; x < length; ++x) {
@@ -111,7 +122,7 @@ template <class T, Op op> class ExtremumOfRows {
 
 // Calls take(v, x) for all elements x of a row, where v is an array of as many vectors as are done at once, or of one
 // value in short rows. The last vector may overlap the one before.
-template <class T, class Take> void forStrips(int64_t length, Take take) {
+template <class T, class Take> [[gnu::always_inline]] inline void forStrips(int64_t length, Take take) {
   constexpr int lanes = laneCount<T>;
   int64_t x = 0;
   for (Lanes<T> v[4]; x + 4 * lanes <= length; x += 4 * lanes) take(v, x);
@@ -135,31 +146,34 @@ void writeWindowsDown(const Anywhere<T>* const* rows, int64_t height, int64_t co
   Anywhere<T>* const upperParts = fits ? anywhere(block) : out;
   const int64_t upperPitch = fits ? strip : pitch;
 
-  forStrips<T>(length, [=]<class V, int blocks>(V(&v)[blocks], int64_t x) {
+  const auto take = [=]<class V, int blocks>(V(&v)[blocks], int64_t x) __attribute__((always_inline)) {
     constexpr int size = sizeof(V) / sizeof(T);
-    const auto at = [=](const Anywhere<T>* row, int k) { return load<V>(row + x + k * size); };
     Anywhere<T>* const upper = upperParts + (fits ? 0 : x);
 
     std::fill_n(v, blocks, V(V{} + kLoser<T, op>));
     for (int64_t j = height - 1; j >= count; --j) {
-      for (int k = 0; k < blocks; ++k) v[k] = extremum<op>(at(rows[j], k), v[k]);
+      const auto* const row = rows[j] + x;
+      for (int k = 0; k < blocks; ++k) v[k] = extremum<op>(load<V>(row + k * size), v[k]);
     }
     for (int64_t j = count - 1; j >= 0; --j) {
+      const auto* const row = rows[j] + x;
       for (int k = 0; k < blocks; ++k) {
-        v[k] = extremum<op>(at(rows[j], k), v[k]);
+        v[k] = extremum<op>(load<V>(row + k * size), v[k]);
         store(upper + j * upperPitch + k * size, v[k]);
       }
     }
     for (int k = 0; k < blocks; ++k) store(out + x + k * size, v[k]);
     std::fill_n(v, blocks, V(V{} + kLoser<T, op>));
     for (int64_t j = 1; j < count; ++j) {
+      const auto* const row = rows[height + j - 1] + x;
       for (int k = 0; k < blocks; ++k) {
         const V above = load<V>(upper + j * upperPitch + k * size);
-        v[k] = extremum<op>(v[k], at(rows[height + j - 1], k));
+        v[k] = extremum<op>(v[k], load<V>(row + k * size));
         store(out + j * pitch + x + k * size, lastWins ? extremum<op>(above, v[k]) : extremum<op>(v[k], above));
       }
     }
-  });
+  };
+  forStrips<T>(length, take);
 }
 
 // Extrema of windows of Width elements, Distance apart, where vectors can be shifted so far: out[x] is that of row[x],
@@ -186,10 +200,12 @@ template <class T, Op op, int Distance, int Width> struct Windows {
       if constexpr (doublings > 2) widen(std::integer_sequence<int, 2, 4>());
       if constexpr (doublings > 3) widen(std::integer_sequence<int, 3, 8>());
       if constexpr (rest > 0) widen(std::integer_sequence<int, doublings, rest>());
-      if (x + lanes <= length)
+      if (x + lanes <= length) {
         store(out + x, v);
-      else if (x < length)
-        std::memcpy(out + x, &v, size_t(length - x) * sizeof(T));
+      } else if (x < length) {
+        const V last = v;  // v itself, with its address taken, would lie in memory all the time
+        std::memcpy(out + x, &last, size_t(length - x) * sizeof(T));
+      }
     }
   }
 };

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <bit>
+#include <cmath>
 
 #include "core/extend.h"
 #include "core/scratch.h"
@@ -119,8 +120,7 @@ template <class T, int Channels, Op op> class InOrder {
   // The windows along row y, which is put into `extended` first. Tells whether it holds a NaN.
   bool filterAlong(int64_t y, Row extended, Row out) const {
     extend(y, extended);
-    int hasNaN = 0;
-    for (int64_t x = 0; x < image_.extended; ++x) hasNaN |= T(extended[x]) != T(extended[x]);
+    const bool hasNaN = holdsNaN(extended, image_.extended);
     const Row first = extended + image_.start;
     const int64_t width = image_.mask.used().width;
     if (!hasNaN) {
@@ -131,6 +131,15 @@ template <class T, int Channels, Op op> class InOrder {
       window.write();
     }
     return hasNaN;
+  }
+
+  // One comparison looks at two numbers: those of the two halves of the row, which overlap if its length is odd.
+  static bool holdsNaN(const Anywhere<T>* row, int64_t length) {
+    const int64_t half = (length + 1) / 2;
+    const Anywhere<T>* const second = row + length - half;
+    int found = 0;
+    for (int64_t x = 0; x < half; ++x) found |= std::isunordered(T(row[x]), T(second[x]));
+    return found;
   }
 
   // The sum of 1 for a zero, 2 for a negative one, and 4 for anything else that could tell.

@@ -23,9 +23,11 @@ namespace {
 // A NaN that stays one has not changed; else an image with NaN would never be finished.
 template <class T> bool differ(T a, T b) { return a != b && (a == a || b == b); }
 
-// out = the values that reach a row from itself and from the row before it.
+// out = the values that reach a row from itself and from the row before it. Not inlined: among the passes Clang does
+// not turn these loops into vectors, and images of bytes take five times as long.
 template <Op op, class T>
-void gather(const Anywhere<T>* before, const Anywhere<T>* row, T* out, int64_t width, bool diagonals) {
+[[gnu::noinline]] void gather(const Anywhere<T>* before, const Anywhere<T>* row, T* out, int64_t width,
+                              bool diagonals) {
   const auto reach = [=](int64_t x, T fromBefore) { out[x] = extremum<op>(fromBefore, T(row[x])); };
   if (!diagonals || width == 1) {
     for (int64_t x = 0; x < width; ++x) reach(x, before[x]);
@@ -105,13 +107,13 @@ bool runInGroups(const Anywhere<T>* from, const Anywhere<T>* mask, Anywhere<T>* 
 // Subnormal numbers are zeros of yet other bits in threads that take them for zero. Only their bits tell: compilers may
 // take it that no thread does.
 bool hasNaNOrOtherZero(Rows<const float> image, KelSize size) {
-  bool found = false;
+  constexpr int32_t infinity = 0x7F800000, smallestNormal = 0x00800000;
+  int32_t found = 0;
   for (int y = 0; y < size.height && !found; ++y) {
     const auto* const row = image[y];
     for (int x = 0; x < size.width; ++x) {
-      const float value = row[x];
-      const uint32_t bits = std::bit_cast<uint32_t>(value);
-      found |= value != value || (bits != 0 && (bits & 0x7F800000) == 0);
+      const int32_t bits = std::bit_cast<int32_t>(float(row[x])), magnitude = bits & INT32_MAX;
+      found |= (magnitude > infinity) | ((bits != 0) & (magnitude < smallestNormal));
     }
   }
   return found;

@@ -30,6 +30,7 @@ template <class T, int Channels, Op op> struct Square3 {
     found.upper = withLeft(before(left.upper), column.upper);
     found.lower = withLeft(before(left.lower), column.lower);
     int64_t x = 0;
+#pragma GCC unroll 2  // spares copies between registers
     for (; x + 2 * lanes <= length; x += lanes) {
       const Columns right = squares.columns(x + lanes);
       store(squares.out[0] + x, extremum<op>(joined<Channels>(column.upper, right.upper), found.upper));

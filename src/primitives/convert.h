@@ -24,7 +24,9 @@ template <class Dst, class Src> Dst converted(Src x) {
 }
 
 template <class Src, class Dst> void convertRange(const Src* src, Dst* dst, int64_t n) {
-  forElements(src, dst, n, converted<Dst, Src>);
+  const auto* from = anywhere(src);
+  auto* to = anywhere(dst);
+  for (int64_t i = 0; i < n; ++i) to[i] = converted<Dst, Src>(from[i]);
 }
 template <class Src, class Dst> void convertThreeOfFour(const Src* src, Dst* dst, int64_t n) {
   const auto* from = anywhere(src);
@@ -34,8 +36,17 @@ template <class Src, class Dst> void convertThreeOfFour(const Src* src, Dst* dst
   }
 }
 
-inline constexpr auto& ConvertVectorKernel_32s8s = convertRange<int32_t, int8_t>;
-inline constexpr auto& ConvertVectorKernel_32s8u = convertRange<int32_t, uint8_t>;
+inline Shorts eightShorts(const int32_t* p) { return saturateToShorts(load<Ints>(p), load<Ints>(p + 4)); }
+inline void ConvertVectorKernel_32s8s(const int32_t* src, int8_t* dst, int64_t n) {
+  forBlocks<16>(src, dst, n, [](const int32_t* in, int8_t* out) {
+    store(out, _mm_packs_epi16((__m128i)eightShorts(in), (__m128i)eightShorts(in + 8)));
+  });
+}
+inline void ConvertVectorKernel_32s8u(const int32_t* src, uint8_t* dst, int64_t n) {
+  forBlocks<16>(src, dst, n, [](const int32_t* in, uint8_t* out) {
+    store(out, saturateToBytes(eightShorts(in), eightShorts(in + 8)));
+  });
+}
 inline constexpr auto& ConvertVectorKernel_8s32s = convertRange<int8_t, int32_t>;
 inline constexpr auto& ConvertVectorKernel_8u32s = convertRange<uint8_t, int32_t>;
 inline constexpr auto& ConvertVectorKernel_8s32f = convertRange<int8_t, float>;

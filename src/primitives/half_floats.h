@@ -12,6 +12,7 @@
 #include "core/blocks.h"
 #include "core/convert_scaled.h"
 #include "core/numbers.h"
+#include "core/simd.h"
 
 namespace kel {
 
@@ -27,21 +28,29 @@ inline void ConvertVectorKernel_16s16f(const int16_t* src, uint16_t* dst, int32_
 }
 
 inline void ConvertVectorKernel_16f32f(const uint16_t* src, float* dst, int32_t n) {
-  forElements(src, dst, n, [](uint16_t h) {
-    const uint32_t magnitude = (h & 0x7FFFu) << 13, special = (h & kHalfInfinity) == kHalfInfinity ? 0x7F800000 : 0;
-    return std::bit_cast<float>(magnitude | special | (h & 0x8000u) << 16) * 0x1p112f;
+  const auto four = [](Ints h) {
+    const Ints special = ((h & int32_t(kHalfInfinity)) == int32_t(kHalfInfinity)) & 0x7F800000;
+    return (Floats)((h & 0x7FFF) << 13 | special | (h & 0x8000) << 16) * 0x1p112f;
+  };
+  forBlocks<8>(src, dst, n, [=](const uint16_t* in, float* out) {
+    const auto halves = load<Words>(in);
+    store(out, four(lowInts(halves)));
+    store(out + 4, four(highInts(halves)));
   });
 }
 
 // Too large for a half: infinity, or, truncated, the largest half.
 inline void ConvertVectorKernel_32f16f(const float* src, uint16_t* dst, int32_t n, int32_t rounding) {
   const bool truncate = rounding == kelRoundZero;
-  forElements(src, dst, n, [=](float x) {
-    const float magnitude = std::abs(x);
-    const float top = truncate && magnitude < INFINITY ? 0x1.fffffep15f : 0x1p16f;
-    const uint32_t bits = std::bit_cast<uint32_t>((magnitude > top ? top : magnitude) * 0x1p-112f);
-    const uint32_t half = truncate ? bits >> 13 & 0x7FFF : std::min(roundedShift(bits, 13), 0x7FFFu);
-    return uint16_t(half | (std::bit_cast<uint32_t>(x) >> 16 & 0x8000));
+  const Floats largest = spread(truncate ? 0x1.fffffep15f : 0x1p16f), infinity = spread(INFINITY);
+  const auto four = [=](Floats x) {
+    const Floats magnitude = absolute(x), top = select(magnitude == infinity, spread(0x1p16f), largest);
+    const auto bits = (UInts)(minimum(top, magnitude) * 0x1p-112f);  // a NaN stays one
+    const auto half = (Ints)(truncate ? bits >> 13 & 0x7FFF : (bits + 4095 + (bits >> 13 & 1)) >> 13);
+    return minimum(half, spread(0x7FFF)) | ((Ints)x >> 16 & 0x8000);
+  };
+  forBlocks<8>(src, dst, n, [=](const float* in, uint16_t* out) {
+    store(out, saturateToWords(four(load<Floats>(in)), four(load<Floats>(in + 4))));
   });
 }
 

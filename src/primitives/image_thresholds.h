@@ -4,24 +4,26 @@
 // are the same or apart. Constants are passed by value for one integer, else by pointer, one for each channel.
 #pragma once
 
+#include <algorithm>
 #include <cstring>
 
 #include "core/rows.h"
+#include "core/simd.h"
 
 namespace kel {
 
 // --- Rules ---
 //
 // An element that equals its level stays. A NaN counts as below: it is kept above, replaced below, and a clamp
-// makes it the level.
+// makes it the level. They serve vectors and single elements.
 
-template <class T> T clampedAbove(T x, T level) { return x < level ? x : level; }
-template <class T> T clampedBelow(T x, T level) { return x > level ? x : level; }
-template <class T> T replacedAbove(T x, T level, T value) { return level < x ? value : x; }
-template <class T> T replacedBelow(T x, T level, T value) { return level <= x ? x : value; }
-template <class T> T replacedOutside(T x, T high, T valueAbove, T low, T valueBelow) {
+inline constexpr auto clampedAbove = []<class V>(V x, V level) { return minimum(x, level); };
+inline constexpr auto clampedBelow = []<class V>(V x, V level) { return maximum(x, level); };
+inline constexpr auto replacedAbove = []<class V>(V x, V level, V value) { return level < x ? value : x; };
+inline constexpr auto replacedBelow = []<class V>(V x, V level, V value) { return level <= x ? x : value; };
+inline constexpr auto replacedOutside = []<class V>(V x, V high, V valueAbove, V low, V valueBelow) {
   return low <= x ? replacedAbove(x, high, valueAbove) : valueBelow;
-}
+};
 
 // --- The walk ---
 
@@ -29,41 +31,52 @@ enum Pixels { C1 = 1, C3 = 3, C4 = 4, AC4 = 5 };  // AC4: four channels, of whic
 
 template <class T, Pixels P = C1> using Constant = std::conditional_t<P == C1 && std::is_integral_v<T>, T, const T*>;
 
-// 48 bytes hold a whole number of pixels, whatever their type and channels. So constants are repeated over as
-// many bytes, and then a row of pixels is a row of elements.
-template <class T> inline constexpr int kThresholdBlock = 48 / int(sizeof(T));
-
+// Three vectors hold a whole number of pixels, whatever their type and channels. So constants are repeated over as
+// many, and then a row of pixels is a row of vectors.
 template <class T, Pixels P> struct ChannelPattern {
-  T at[kThresholdBlock<T>];
+  Lanes<T> at[3];
   explicit ChannelPattern(Constant<T, P> constants) {
-    for (int i = 0; i < kThresholdBlock<T>; ++i) {
+    T elements[3 * laneCount<T>];
+    for (int i = 0; i < 3 * laneCount<T>; ++i) {
       if constexpr (std::is_pointer_v<Constant<T, P>>)
-        at[i] = P == AC4 && i % 4 == 3 ? T() : T(anywhere(constants)[i % (P == AC4 ? 4 : P)]);
+        elements[i] = P == AC4 && i % 4 == 3 ? T() : T(anywhere(constants)[i % (P == AC4 ? 4 : P)]);
       else
-        at[i] = constants;
+        elements[i] = constants;
     }
+    std::memcpy(at, elements, sizeof at);
   }
 };
 
+// dst = rule(src, i) for vectors of a row, where i counts from 0 to Turns - 1 and begins again.
+template <int Turns, class T, class Rule> void forVectors(const T* src, T* dst, int64_t n, Rule rule) {
+  constexpr int lanes = laneCount<T>;
+  const auto* from = anywhere(src);
+  auto* to = anywhere(dst);
+  for (; n >= Turns * lanes; n -= Turns * lanes, from += Turns * lanes, to += Turns * lanes) {
+    for (int i = 0; i < Turns; ++i) store(to + i * lanes, rule(load<Lanes<T>>(from + i * lanes), i));
+  }
+  for (int i = 0; n > 0; ++i, n -= lanes, from += lanes, to += lanes) {
+    const size_t bytes = size_t(std::min<int64_t>(n, lanes)) * sizeof(T);
+    Lanes<T> last{};
+    std::memcpy(&last, from, bytes);
+    last = rule(last, i);
+    std::memcpy(to, &last, bytes);
+  }
+}
+
 // dst = rule(src, patterns ...) for every element of a region.
 template <Pixels P, class T, class Rule, class... Pattern>
-void thresholdRegion(Rows<const T> src, Rows<T> dst, KelSize size, Rule rule, const Pattern&... patterns) {
-  constexpr int block = kThresholdBlock<T>, channels = P == AC4 ? 4 : P;
-  const int64_t length = int64_t(size.width) * channels;
+void thresholdRegion(Rows<const T> src, Rows<T> dst, KelSize size, Rule rule, Pattern... patterns) {
   for (int y = 0; y < size.height; ++y) {
-    const auto* s = src[y];
-    auto* d = dst[y];
-    int64_t x = 0;
-    if constexpr (P != AC4) {
-      for (; x + block <= length; x += block) {
-        T elements[block];
-        std::memcpy(elements, s + x, sizeof elements);
-        for (int i = 0; i < block; ++i) elements[i] = rule(elements[i], patterns.at[i]...);
-        std::memcpy(d + x, elements, sizeof elements);
+    if constexpr (P == AC4) {
+      const auto* s = src[y];
+      auto* d = dst[y];
+      for (int64_t x = 0; x < 4 * int64_t(size.width); x += 4) {
+        for (int c = 0; c < 3; ++c) d[x + c] = rule(T(s[x + c]), patterns.at[0][c]...);
       }
-    }
-    for (int i = 0; x < length; ++x, i = (i + 1) % block) {
-      if (P != AC4 || i % 4 != 3) d[x] = rule(T(s[x]), patterns.at[i]...);
+    } else {
+      forVectors<3>(src.from(y, 0).first(), dst.from(y, 0).first(), int64_t(size.width) * P,
+                    [=](Lanes<T> x, int i) { return rule(x, patterns.at[i]...); });
     }
   }
 }
@@ -74,9 +87,9 @@ template <class T, Pixels P>
 void clampRegion(Rows<const T> src, Rows<T> dst, KelSize size, Constant<T, P> threshold, int32_t above) {
   const ChannelPattern<T, P> levels(threshold);
   if (above)
-    thresholdRegion<P>(src, dst, size, clampedAbove<T>, levels);
+    thresholdRegion<P>(src, dst, size, clampedAbove, levels);
   else
-    thresholdRegion<P>(src, dst, size, clampedBelow<T>, levels);
+    thresholdRegion<P>(src, dst, size, clampedBelow, levels);
 }
 
 inline constexpr auto& ThresholdKernel_8u_C1R = clampRegion<uint8_t, C1>;
@@ -99,12 +112,12 @@ inline void ThresholdKernel_16u_AC4R(Rows<const uint16_t> src, Rows<uint16_t> ds
 template <class T, Pixels P>
 void replaceAboveInRegion(Rows<const T> src, Rows<T> dst, KelSize size, Constant<T, P> threshold,
                           Constant<T, P> value) {
-  thresholdRegion<P>(src, dst, size, replacedAbove<T>, ChannelPattern<T, P>(threshold), ChannelPattern<T, P>(value));
+  thresholdRegion<P>(src, dst, size, replacedAbove, ChannelPattern<T, P>(threshold), ChannelPattern<T, P>(value));
 }
 template <class T, Pixels P>
 void replaceBelowInRegion(Rows<const T> src, Rows<T> dst, KelSize size, Constant<T, P> threshold,
                           Constant<T, P> value) {
-  thresholdRegion<P>(src, dst, size, replacedBelow<T>, ChannelPattern<T, P>(threshold), ChannelPattern<T, P>(value));
+  thresholdRegion<P>(src, dst, size, replacedBelow, ChannelPattern<T, P>(threshold), ChannelPattern<T, P>(value));
 }
 template <class T, Pixels P>
 void replaceInRegion(Rows<const T> src, Rows<T> dst, KelSize size, Constant<T, P> threshold, Constant<T, P> value,
@@ -137,7 +150,7 @@ inline constexpr auto& ThresholdBelowValueKernel_32f_C4R = replaceBelowInRegion<
 template <class T, Pixels P>
 void replaceOutsideInRegion(Rows<const T> src, Rows<T> dst, KelSize size, Constant<T, P> thresholdAbove,
                             Constant<T, P> valueAbove, Constant<T, P> thresholdBelow, Constant<T, P> valueBelow) {
-  thresholdRegion<P>(src, dst, size, replacedOutside<T>, ChannelPattern<T, P>(thresholdAbove),
+  thresholdRegion<P>(src, dst, size, replacedOutside, ChannelPattern<T, P>(thresholdAbove),
                      ChannelPattern<T, P>(valueAbove), ChannelPattern<T, P>(thresholdBelow),
                      ChannelPattern<T, P>(valueBelow));
 }

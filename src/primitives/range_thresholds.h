@@ -14,23 +14,29 @@ namespace kel {
 template <class T> T constant(const T* p) { return *anywhere(p); }
 template <class T> T constant(T value) requires std::is_integral_v<T> { return value; }
 
+template <class T> bool haveSameBits(T a, T b) { return std::memcmp(&a, &b, sizeof(T)) == 0; }
+// Part by part: to read two doubles as one vector, a processor waits until both are written.
+inline bool haveSameBits(Complex<double> a, Complex<double> b) {
+  return haveSameBits(a.re, b.re) && haveSameBits(a.im, b.im);
+}
+
 // In place and without touching what stays as it is: others may read that meanwhile.
 template <class T, class Rule> void changeWhere(T* srcDst, int64_t n, Rule rule) {
   auto* p = anywhere(srcDst);
   for (int64_t i = 0; i < n; ++i) {
     const T before = p[i], after = rule(before);
-    if (std::memcmp(&before, &after, sizeof(T)) != 0) p[i] = after;
+    if (!haveSameBits(before, after)) p[i] = after;
   }
 }
 
 // --- Clamps ---
 
 template <class T> void clampRange(Constant<T> level, const T* src, T* dst, int32_t n, int32_t above) {
-  const T l = constant<T>(level);
+  const Lanes<T> l = spread(constant<T>(level));
   if (above)
-    forElements(src, dst, n, [=](T x) { return clampedAbove(x, l); });
+    forVectors<1>(src, dst, n, [=](Lanes<T> x, int) { return clampedAbove(x, l); });
   else
-    forElements(src, dst, n, [=](T x) { return clampedBelow(x, l); });
+    forVectors<1>(src, dst, n, [=](Lanes<T> x, int) { return clampedBelow(x, l); });
 }
 
 inline constexpr auto& ThresholdVectorKernel_16s = clampRange<int16_t>;
@@ -59,12 +65,12 @@ inline void ThresholdAboveVectorKernel_32s_I(int32_t* srcDst, int32_t n, int32_t
 // --- Values ---
 
 template <class T> void replaceBelowInRange(const T* src, T* dst, int32_t n, Constant<T> level, Constant<T> value) {
-  const T l = constant<T>(level), v = constant<T>(value);
-  forElements(src, dst, n, [=](T x) { return replacedBelow(x, l, v); });
+  const Lanes<T> l = spread(constant<T>(level)), v = spread(constant<T>(value));
+  forVectors<1>(src, dst, n, [=](Lanes<T> x, int) { return replacedBelow(x, l, v); });
 }
 template <class T> void replaceAboveInRange(const T* src, T* dst, int32_t n, Constant<T> level, Constant<T> value) {
-  const T l = constant<T>(level), v = constant<T>(value);
-  forElements(src, dst, n, [=](T x) { return replacedAbove(x, l, v); });
+  const Lanes<T> l = spread(constant<T>(level)), v = spread(constant<T>(value));
+  forVectors<1>(src, dst, n, [=](Lanes<T> x, int) { return replacedAbove(x, l, v); });
 }
 
 inline constexpr auto& ThresholdBelowValueVectorKernel_16s = replaceBelowInRange<int16_t>;
@@ -85,9 +91,9 @@ inline void ThresholdAboveValueVectorKernel_64f_I(double* srcDst, int32_t n, con
 template <class T>
 void replaceOutsideInRange(const T* src, T* dst, int32_t n, Constant<T> levelBelow, Constant<T> valueBelow,
                            Constant<T> levelAbove, Constant<T> valueAbove) {
-  const T low = constant<T>(levelBelow), below = constant<T>(valueBelow);
-  const T high = constant<T>(levelAbove), above = constant<T>(valueAbove);
-  forElements(src, dst, n, [=](T x) { return replacedOutside(x, high, above, low, below); });
+  const Lanes<T> low = spread(constant<T>(levelBelow)), below = spread(constant<T>(valueBelow));
+  const Lanes<T> high = spread(constant<T>(levelAbove)), above = spread(constant<T>(valueAbove));
+  forVectors<1>(src, dst, n, [=](Lanes<T> x, int) { return replacedOutside(x, high, above, low, below); });
 }
 template <class T>
 void replaceOutsideInPlace(T* srcDst, int32_t n, Constant<T> levelBelow, Constant<T> valueBelow, Constant<T> levelAbove,
@@ -117,18 +123,24 @@ template <class T> void lengthenRange(const T* src, T* dst, int32_t n, Constant<
     std::memmove(dst, src, size_t(std::max(n, 0)) * sizeof(T));
     return;
   }
-  forElements(src, dst, n, [=](T x) {
-    if constexpr (std::is_integral_v<T>)
-      return x < 0 ? std::min<T>(x, T(-l)) : std::max(x, l);
-    else
-      return std::copysign(std::abs(x) > l ? std::abs(x) : l, x);
+  const Lanes<T> high = spread(l), low = -high;
+  forVectors<1>(src, dst, n, [=](Lanes<T> x, int) {
+    if constexpr (std::is_integral_v<T>) {
+      return x < 0 ? clampedAbove(x, low) : clampedBelow(x, high);
+    } else {
+      using Bits = std::conditional_t<sizeof(T) == 4, Ints, Longs>;
+      const Bits sign = (Bits)spread(T(-0.0));
+      const auto length = (Lanes<T>)((Bits)x & ~sign);
+      return (Lanes<T>)((Bits)clampedBelow(length, high) | ((Bits)x & sign));
+    }
   });
 }
 // To the interval from -level to level.
 template <class T> void shortenRange(const T* src, T* dst, int32_t n, Constant<T> level) {
   using Wrapping = std::conditional_t<std::is_same_v<T, int32_t>, uint32_t, T>;
-  const T high = constant<T>(level), low = T(Wrapping(0) - Wrapping(high));
-  forElements(src, dst, n, [=](T x) { return clampedBelow(clampedAbove(x, high), low); });
+  const T l = constant<T>(level);
+  const Lanes<T> high = spread(l), low = spread(T(Wrapping(0) - Wrapping(l)));
+  forVectors<1>(src, dst, n, [=](Lanes<T> x, int) { return clampedBelow(clampedAbove(x, high), low); });
 }
 
 inline constexpr auto& ThresholdBelowAbsVectorKernel_16s = lengthenRange<int16_t>;

@@ -21,29 +21,32 @@ inline KelResult SortKeys_64f(double* data, int32_t n) {
   return kelOk;
 }
 
-// n must be 1 at least. Each place of a block keeps its own extremum, so that vectors can do it; a range shorter
-// than a block is compared one by one.
+// n must be 1 at least. Each place of a block of four vectors keeps its own extremum; a range shorter than a block is
+// compared one by one. `better` chooses between elements and between vectors; of equals, the second.
 template <class T, class Better> T extremum(const T* src, int64_t n, Better better) {
-  constexpr int block = 64 / int(sizeof(T));
+  constexpr int lanes = laneCount<T>, block = 4 * lanes;
   const auto* p = anywhere(src);
   T best = p[0];
   int64_t i = 0;
   if (n >= block) {
-    T places[block];
-    std::memcpy(places, p, sizeof places);
+    const auto at = [=](int64_t i) { return load<Lanes<T>>(p + i); };
+    Lanes<T> a = at(0), b = at(lanes), c = at(2 * lanes), d = at(3 * lanes);
     for (i = block; i + block <= n; i += block) {
-      for (int j = 0; j < block; ++j) places[j] = better(T(p[i + j]), places[j]) ? T(p[i + j]) : places[j];
+      a = better(at(i), a), b = better(at(i + lanes), b);
+      c = better(at(i + 2 * lanes), c), d = better(at(i + 3 * lanes), d);
     }
-    for (const T x : places) best = better(x, best) ? x : best;
+    T places[block];
+    store(places, a), store(places + lanes, b), store(places + 2 * lanes, c), store(places + 3 * lanes, d);
+    for (const T x : places) best = better(x, best);
   }
-  for (; i < n; ++i) best = better(T(p[i]), best) ? T(p[i]) : best;
+  for (; i < n; ++i) best = better(T(p[i]), best);
   return best;
 }
 template <class T> T smallest(const T* src, int64_t n) {
-  return extremum(src, n, [](T a, T b) { return a < b; });
+  return extremum(src, n, [](auto a, auto b) { return minimum(a, b); });
 }
 template <class T> T largest(const T* src, int64_t n) {
-  return extremum(src, n, [](T a, T b) { return a > b; });
+  return extremum(src, n, [](auto a, auto b) { return maximum(a, b); });
 }
 
 inline void MaxVectorKernel_16s(const int16_t* src, int64_t n, int16_t* pMax) { *pMax = largest(src, n); }

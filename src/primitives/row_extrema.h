@@ -5,6 +5,7 @@
 #include <cstring>
 #include <functional>
 
+#include "core/simd.h"
 #include "primitives/region.h"
 
 namespace kel {
@@ -29,19 +30,28 @@ inline constexpr auto& PointMin_64f = choosePoints<std::less<>, double>;
 
 // --- Of the window of `size` elements whose element `anchor` is this place; it ends where the row does ---
 
-// Two windows that touch or overlap make one of up to twice the size, so a few turns over the row are enough.
+// Two windows that touch or overlap make one of up to twice the size, so a few turns over the row are enough. Each turn
+// goes the way on which it reads no element that it has changed.
 template <class Wins, class T> void filterRow(const T* src, T* dst, int32_t width, int32_t size, int32_t anchor) {
+  constexpr int lanes = laneCount<T>;
   std::memcpy(dst, src, size_t(width) * sizeof(T));
   auto* const row = anywhere(dst);
-  const int64_t last = width - 1;
+  const auto join = [=]<class V>(V, int64_t x, int64_t other) {
+    store(row + x, winner<Wins>(load<V>(row + other), load<V>(row + x)));
+  };
   int64_t covered = 1, shift;
   for (int64_t toLeft = anchor; toLeft > 0; toLeft -= shift, covered += shift) {
     shift = std::min(toLeft, covered);
-    for (int64_t x = last; x >= shift; --x) row[x] = winner<Wins, T>(row[x - shift], row[x]);
+    int64_t x = width;
+    for (; x - lanes >= shift; x -= lanes) join(Lanes<T>(), x - lanes, x - lanes - shift);
+    for (; x > shift; --x) join(T(), x - 1, x - 1 - shift);
   }
   for (int64_t toRight = size - 1 - anchor; toRight > 0; toRight -= shift, covered += shift) {
     shift = std::min(toRight, covered);
-    for (int64_t x = 0; x < last; ++x) row[x] = winner<Wins, T>(row[std::min(x + shift, last)], row[x]);
+    int64_t x = 0;
+    for (; x + lanes + shift <= width; x += lanes) join(Lanes<T>(), x, x + shift);
+    for (; x + shift < width; ++x) join(T(), x, x + shift);
+    for (const T last = row[width - 1]; x < width; ++x) row[x] = winner<Wins, T>(last, row[x]);
   }
 }
 

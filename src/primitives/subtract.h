@@ -15,11 +15,16 @@ template <class T>
 KelResult subtractScaled(Rows<const T> src1, Rows<const T> src2, Rows<T> dst, KelSizeL size, int32_t scaleFactor) {
   // Factors beyond these give the same results.
   const int up = -std::clamp(scaleFactor, -16, 0), down = std::clamp(scaleFactor, 1, 17);
+  // In 32 bits, as vectors can do it.
+  const auto saturated = [](int32_t x) {
+    return T(std::clamp<int32_t>(x, std::numeric_limits<T>::min(), std::numeric_limits<T>::max()));
+  };
   if (scaleFactor > 0) {
-    const auto rounded = [=](int32_t a, int32_t b) { return saturate<T>(roundedShift(b - a, down)); };
+    const auto rounded = [=](int32_t a, int32_t b) { return saturated(roundedShift(b - a, down)); };
     return writeRegion(dst, size, rounded, src1, src2);
   }
-  const auto exact = [=](int32_t a, int32_t b) { return saturate<T>(int64_t(b - a) << up); };
+  const int32_t most = 65536 >> up;  // is too large for a result already
+  const auto exact = [=](int32_t a, int32_t b) { return saturated(std::clamp(b - a, -most, most) << up); };
   return writeRegion(dst, size, exact, src1, src2);
 }
 

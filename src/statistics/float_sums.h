@@ -58,6 +58,7 @@ template <int Pixels, int Count, class Row, class Sums>
     }
   };
   addSingles(std::min(head, width));
+#pragma GCC unroll 2
   for (; x + Pixels <= width; x += Pixels) {
     constexpr int each = Pixels / 4;
     Floats v[Count * each];

@@ -48,6 +48,7 @@ template <class T, int Channels, bool Masked, class Use, class... Row>
     use(ignored, gather(rows, at)...);
   };
   // In pairs, so that `use` can take turns between two totals without moving them.
+#pragma GCC unroll 2
   for (; x + 2 * lanes <= end; x += 2 * lanes) useAt(x), useAt(x + lanes);
   if (x + lanes <= end) useAt(x), x += lanes;
   if (x == end) return;

@@ -16,6 +16,25 @@ template <class T> struct Totals {
   T maximum;         // 0 if no pixel is selected
 };
 
+// A sum of vectors in two parts, which take turns: no vector waits for the one before.
+template <class V> class SumByTurns {
+ public:
+  void operator+=(V v) {
+    const V sum = next_ + v;
+    next_ = other_;
+    other_ = sum;
+  }
+  // The total, which then begins again.
+  V take() {
+    const V total = next_ + other_;
+    next_ = other_ = V{};
+    return total;
+  }
+
+ private:
+  V next_{}, other_{};
+};
+
 // Takes vectors of values and sums them up.
 template <class T> class Collector {
  public:
@@ -26,7 +45,9 @@ template <class T> class Collector {
     v &= ~(Lanes<T>)ignored;
     lanes_ += laneCount<T>;
     ignored_ -= ignored;
-    maximum_ = maximum(maximum_, v);
+    const Lanes<T> larger = maximum(maximum_, v);
+    maximum_ = otherMaximum_;
+    otherMaximum_ = larger;
     if constexpr (sizeof(T) == 1) {
       sum_ += sumBytes(v);
       const Shorts even = (Shorts)v & 255, odd = (Shorts)((Words)v >> 8);
@@ -42,22 +63,21 @@ template <class T> class Collector {
 
   void endRun() {
     ignoredBytes_ += sumBytes(ignored_);
-    sum_[0] += sumOfLanes(runSum_);
-    squares_[0] += sumOfLanes(runSquares_);
+    sum_ += Longs{sumOfLanes(runSum_.take())};
+    squares_ += Longs{sumOfLanes(runSquares_.take())};
     ignored_ = Bytes{};
-    runSum_ = runSquares_ = Ints{};
   }
 
-  Totals<T> totals() const {
+  Totals<T> totals() {
     const int64_t count = lanes_ - sumOfLanes(ignoredBytes_) / int64_t(sizeof(T));
-    int64_t sum = sumOfLanes(sum_);
-    __int128 squares = sumOfLanes(squares_);
+    int64_t sum = sumOfLanes(sum_.take());
+    __int128 squares = sumOfLanes(squares_.take());
     if constexpr (sizeof(T) == 2) {
       sum += lanes_ << 15;
       squares += (__int128(sum) << 16) - (lanes_ << 30);  // v*v = c*c + 65536*v - 32768*32768
     }
     T largest = 0;
-    for (int i = 0; i < laneCount<T>; ++i) largest = std::max<T>(largest, maximum_[i]);
+    for (int i = 0; i < laneCount<T>; ++i) largest = std::max<T>({largest, maximum_[i], otherMaximum_[i]});
     return {count, sum, squares, largest};
   }
 
@@ -66,9 +86,9 @@ template <class T> class Collector {
   int64_t lanes_ = 0;
   Bytes ignored_{};  // 1 for each byte of an ignored lane
   Longs ignoredBytes_{};
-  Ints runSum_{}, runSquares_{};
-  Longs sum_{}, squares_{};
-  Lanes<T> maximum_{};
+  SumByTurns<Ints> runSum_, runSquares_;
+  SumByTurns<Longs> sum_, squares_;
+  Lanes<T> maximum_{}, otherMaximum_{};
 };
 
 // Calls add(ignored, values...) for every vector of a region, and endRun() in time.
@@ -104,7 +124,7 @@ template <class T, int Channels, bool Masked>
   forEachVector<T, Channels, Masked>(
       mask, size, channel,
       [&](Bytes ignored, Lanes<T> u, Lanes<T> v) {
-        differences.add(ignored, maximum(u, v) - minimum(u, v));
+        differences.add(ignored, subtractSaturated(u, v) | subtractSaturated(v, u));
         seconds.add(ignored, v);
       },
       [&] { differences.endRun(), seconds.endRun(); }, a, b);

@@ -1,6 +1,10 @@
 // Means and deviations. Their last digits are promised, so everything is compared to the bit.
+#include <sys/mman.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 #include "statistics/form.h"
 
@@ -120,6 +124,34 @@ TEST(MeanDeviation, OfOnePixelSelectedInALargeRegion) {
             kelOk);
   EXPECT_EQ(mean, 7);
   EXPECT_EQ(deviation, 0);
+}
+
+// The squares of more than 2^31 white pixels exceed 64 bits. They all lie in the same megabyte.
+TEST(MeanDeviation, OfAVeryLargeWhiteImage) {
+  constexpr size_t tile = 1 << 20, tiles = 4098;
+  constexpr KelSize size{1 << 20, 2049};
+  constexpr int step = 2 * size.width;
+  const int file = memfd_create("white", 0);
+  ASSERT_EQ(ftruncate(file, tile), 0);
+  void* const map = mmap(nullptr, tile * tiles, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+  ASSERT_NE(map, MAP_FAILED);
+  for (size_t i = 0; i < tiles; ++i) {
+    ASSERT_NE(mmap(static_cast<char*>(map) + i * tile, tile, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_FIXED, file, 0),
+              MAP_FAILED);
+  }
+  std::memset(map, 255, tile);
+  const auto* image = static_cast<const uint16_t*>(map);
+  const auto* mask = static_cast<const uint8_t*>(map);
+
+  double mean, deviation;
+  EXPECT_EQ(keliMean_StdDev_16u_C1R(image, step, size, &mean, &deviation), kelOk);
+  EXPECT_EQ(mean, 65535);
+  EXPECT_EQ(deviation, 0);
+  EXPECT_EQ(keliMean_StdDev_16u_C1MR(image, step, mask, size.width, size, &mean, &deviation), kelOk);
+  EXPECT_EQ(mean, 65535);
+  EXPECT_EQ(deviation, 0);
+  munmap(map, tile * tiles);
+  close(file);
 }
 
 // --- Floats: the same additions, one by one ---

@@ -31,32 +31,33 @@ template <class Dst, bool CutOff = false, bool AnySums = true> struct GaussianSu
   }
 };
 
-// --- Orders of addition, of pairs from the outermost to the centre ---
+// --- Orders of addition, of pairs from the outermost one inwards, and the centre ---
 
-constexpr Symmetric inwards{inOrder};
-constexpr Symmetric outwards{[](const auto& p) { return (p(2) + p(1)) + p(0); }};
-constexpr Symmetric innerPairLast{[](const auto& p) { return (p(2) + p(0)) + p(1); }};
+constexpr Symmetric inwards{[](const auto& p) { return inOrder(p) + p.centre(); }};
+constexpr Symmetric outwards{[](const auto& p) { return (p.centre() + p(1)) + p(0); }};
+constexpr Symmetric innerPairLast{[](const auto& p) { return (p.centre() + p(0)) + p(1); }};
 
 constexpr Symmetric outermostLate{[](const auto& p) {
   auto s = zero(p);
-  for (int64_t k = 1; k < p.taps - 1; ++k) s = s + p(k);
-  return (s + p(0)) + p(p.taps - 1);
+  for (int64_t k = 1; k < p.taps; ++k) s = s + p(k);
+  return (s + p(0)) + p.centre();
 }};
 constexpr Symmetric outermostLateInFours{[](const auto& p) {
-  const auto s = addInBlocks<4>(p, zero(p), 1, p.taps - 1,
+  const auto s = addInBlocks<4>(p, zero(p), 1, p.taps,
                                 [&](auto sum, int64_t k) { return sum + ((p(k) + p(k + 2)) + (p(k + 1) + p(k + 3))); });
-  return (s + p(0)) + p(p.taps - 1);
+  return (s + p(0)) + p.centre();
 }};
 
 // The outermost pair, then eight at a time, and then those that are left, one by one.
 template <class AddEight> constexpr auto inEights(AddEight addEight) {
-  return Symmetric{[=](const auto& p) {
+  const auto order = [=](const auto& p) __attribute__((flatten)) {
     auto s = p(0);
     int64_t k = 1;
-    for (; k + 8 < p.taps; k += 8) s = addEight(p, s, k);
+    for (; k + 8 <= p.taps; k += 8) s = addEight(p, s, k);
     for (; k < p.taps; ++k) s = s + p(k);
-    return s;
-  }};
+    return s + p.centre();
+  };
+  return Symmetric{order};
 }
 constexpr auto inwardsInEights = inEights([](const auto& p, const auto& s, int64_t k) {
   return (((s + p(k)) + (p(k + 1) + p(k + 2))) + ((p(k + 3) + p(k + 4)) + p(k + 5))) + (p(k + 6) + p(k + 7));
@@ -83,6 +84,8 @@ void fillPart(Run<GaussianSums<float>, Channels, Taps, Src>& run, bool isEnd) {
     run.fillRest(sevenInTwos);
   } else if constexpr (Channels == 1) {
     run.template fillRestInBlocks<8>(outermostLate, outermostLateInFours);
+  } else if (run.taps < 19) {
+    run.fillRest(inwards);  // there are no eight pairs beside the outermost one
   } else if constexpr (std::is_same_v<Src, uint16_t>) {
     run.template fillRestInBlocks<4>(inwardsInEights, inHalves);
   } else {

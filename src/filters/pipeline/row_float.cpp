@@ -20,11 +20,16 @@ constexpr auto chains = [](const auto& p) {
   });
 };
 
-// Six taps at a time, as long as more than six are left, and then one by one.
+// Six taps at a time, as long as more than six are left, and then one by one. The six are a loop: written out, GCC
+// would keep what they read for the next six, in memory.
 constexpr auto sixes = [](const auto& p) {
   auto s = zero(p);
   int64_t k = 0;
-  for (; k < p.taps - 6; k += 6) s = s + (((((p(k) + p(k + 1)) + p(k + 2)) + p(k + 3)) + p(k + 4)) + p(k + 5));
+  while (k < p.taps - 6) {
+    auto six = p(k);
+    for (const int64_t end = k + 6; ++k < end;) six = six + p(k);
+    s = s + six;
+  }
   for (; k < p.taps; ++k) s = s + p(k);
   return s;
 };

@@ -50,7 +50,8 @@ template <class Src, int Channels, int Taps> int64_t roundedPixels(bool middle, 
 
 // The sum is exact, and only its quotient is rounded. Taps is 3 or 5 or, for any other number, 0.
 template <class Src, int Channels, int Taps, class Weights> struct ExactSums {
-  static constexpr int kWidth = 16;
+  static constexpr bool areShorts = std::is_same_v<Weights, SignedBytes>;
+  static constexpr int kWidth = areShorts ? 32 : 16;
   const Weights* pairs;
   int64_t taps;
   Floats reciprocal;
@@ -58,24 +59,24 @@ template <class Src, int Channels, int Taps, class Weights> struct ExactSums {
   int64_t usual(bool middle, int64_t pixels) const { return roundedPixels<Src, Channels, Taps>(middle, pixels); }
 
   template <bool Usual> void make(const Src* p, int16_t* out) const {
-    const SixteenSums<Weights> sums = exactSums<Channels>(p, pairs, Taps > 0 ? Taps : taps);
+    const auto sums = exactSums<Channels, kWidth>(p, pairs, Taps > 0 ? Taps : taps);
 
     // Sums of 16 bits are converted in the upper half of 32: 65536 times as large, which changes no other bit.
-    constexpr bool areShorts = std::is_same_v<Weights, SignedBytes>;
     const Floats factor = areShorts ? reciprocal / 65536.0f : reciprocal;
     const auto quotient = [&](Ints x) {
       const Floats q = toFloats(x) * factor;
       return Usual ? roundToInts(q) : truncateToInts(q);
     };
-    if constexpr (areShorts) {
-      const PairSums<Weights> inOrder = sorted<Channels>(sums.part[0]);
-      const auto quotients = [&](Shorts x) {
-        return saturateToShorts(quotient((Ints)zipLow(Shorts{}, x)), quotient((Ints)zipHigh(Shorts{}, x)));
-      };
-      store(out, quotients(inOrder.a));
-      store(out + 8, quotients(inOrder.b));
-    } else {
-      for (const auto& sum : sums.part) {
+    for (const auto& sum : sums.part) {
+      if constexpr (areShorts) {
+        const PairSums<Weights> inOrder = sorted<Channels>(sum);
+        const auto quotients = [&](Shorts x) {
+          return saturateToShorts(quotient((Ints)zipLow(Shorts{}, x)), quotient((Ints)zipHigh(Shorts{}, x)));
+        };
+        store(out, quotients(inOrder.a));
+        store(out + 8, quotients(inOrder.b));
+        out += 16;
+      } else {
         storeSaturated<Channels>({quotient(sum.a), quotient(sum.b)}, out);
         out += 8;
       }
@@ -223,7 +224,7 @@ template <bool Usual, class Sums, class Src>
 
 // Room for the ends of a row, and for vectors that reach beyond them.
 template <int Channels, class Src> Src* takeEnds(Scratch& scratch, int64_t taps) {
-  return scratch.take<Src>(2 * (taps - 1) * Channels + 32);
+  return scratch.take<Src>(2 * (taps - 1) * Channels + 40);
 }
 
 template <class Sums, class Src, int Channels>

@@ -67,7 +67,7 @@ template <bool FloatPixels, int Channels, int Taps> void fillPart(Run<RowSums, C
 // behind them. All pieces but the last one have a multiple of eight pixels, which is as much as an order of additions
 // asks for. `large` has room for twice the pixels beyond.
 template <int Channels, class Src, class Filter>
-void inFloats(const Src* window, int64_t pixels, int64_t beyond, float* large, Filter filter) {
+void inFloats(const Src* window, int64_t pixels, int64_t beyond, float* large, const Filter& filter) {
   if constexpr (std::is_same_v<Src, float>) {
     filter(window, 0, pixels);
   } else {
@@ -112,7 +112,8 @@ void combineRows(const RowRing<float>& ring, const float* kernel, float reciproc
   const int64_t taps = ring.taps(), top = ring.top(), length = ring.length();
   const ColumnSums<Dst> sums{spread(reciprocal)};
   const auto fill = [&](const float* weights, const auto& row, auto order) {
-    fillAllSums<Taps, 16>(sums, weights, taps, row, order, out, length);
+    constexpr int many = Taps == 0 && isOneByOne<decltype(order)> ? 32 : 16;
+    fillAllSums<Taps, many>(sums, weights, taps, row, order, out, length);
   };
 
   // Where a window has its top in the middle of the ring, the rows from there to the ring's end are added before

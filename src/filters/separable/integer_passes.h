@@ -17,7 +17,8 @@ inline bool hasNegativeTap(const int16_t* kernel, int64_t taps) {
 
 // Calls make(i, out + i) for values i .. i + Width - 1 until all n are made. The last ones may overlap those before
 // them; if there are fewer than Width at all, the others go elsewhere.
-template <int Width, class Out, class Make> void inVectors(Out* out, int64_t n, Make make) {
+template <int Width, class Out, class Make>
+[[gnu::always_inline]] inline void inVectors(Out* out, int64_t n, const Make& make) {
   if (n < Width) {
     Out all[Width];
     make(0, all);
@@ -62,45 +63,51 @@ template <int Taps, class Src, int Channels, class Weights, class Out>
 
 // Combines rows of sums, and divides by 2^shift, toward zero. With Words as sums, none may be negative or have
 // more than 16 bits, and no quotient more than 15.
+//
+// `kernel` holds the taps twice, one after the other: from one of them on, they stand as the rows lie in their ring.
 template <class Sums, int Taps, class Dst>
 [[gnu::flatten]] void combineRowsExactly(const RowRing<int16_t>& rows, const int16_t* kernel, int shift, Dst* out) {
   constexpr bool inPairs = std::is_same_v<Sums, Ints>;
   const RowRing<int16_t> ring = rows;  // a copy, which no write to `out` can change
   const int64_t taps = Taps ? Taps : ring.taps();
-  const auto findWeight = [=](int64_t k) {  // for pairs, also that of the next tap
-    if (inPairs && k + 1 < taps) return (Shorts)spread(load<int32_t>(kernel + k));
-    const int16_t tap = *anywhere(kernel + k);
-    return inPairs ? spreadPair(tap, 0) : spread(tap);
-  };
+  const int16_t* const tap = kernel + taps - ring.top();
+  const auto weigh = [=](int64_t k) { return inPairs ? spreadPair(tap[k], 0) : spread(tap[k]); };
+  const auto weighPair = [=](int64_t k) { return (Shorts)spread(load<int32_t>(tap + k)); };
 
-  // Of 3 or 5 taps, rows and weights are looked up once, of others every time.
-  const int16_t* foundRow[Taps + 1];
-  Shorts foundWeight[Taps + 1];
-  for (int k = 0; k < Taps; ++k) foundRow[k] = ring[k], foundWeight[k] = findWeight(k);
-  const auto weight = [&](int64_t k) { return Taps ? foundWeight[k] : findWeight(k); };
+  // Weights of 3 or 5 taps are looked up once, others every time.
+  Shorts found[Taps + 1];
+  for (int k = 0; k < Taps; ++k) found[k] = inPairs && k + 1 < Taps ? weighPair(k) : weigh(k);
 
-  // Sixteen values at a time for bytes, which fill a vector then.
-  const auto quotients = [&](int64_t x) {
-    const auto row = [&](int64_t k) { return load<Shorts>((Taps ? foundRow[k] : ring[k]) + x); };
+  inVectors<16>(out, ring.length(), [&](int64_t x, Dst* to) {
+    Shorts quotients[2];
     if constexpr (inPairs) {
-      Halves<Ints> sum{};
-      for (int64_t k = 0; k < taps; k += 2) {
-        const Shorts upper = row(k), lower = k + 1 < taps ? row(k + 1) : Shorts{};
-        sum = sum + Halves<Ints>{dotPairs(zipLow(upper, lower), weight(k)), dotPairs(zipHigh(upper, lower), weight(k))};
-      }
+      Halves<Ints> sums[2]{};
+      const auto add = [&](int64_t upper, int64_t lower, Shorts weights) __attribute__((always_inline)) {
+        for (int i = 0; i < 2; ++i) {
+          const auto a = load<Shorts>(ring.place(upper) + x + 8 * i), b = load<Shorts>(ring.place(lower) + x + 8 * i);
+          sums[i] = sums[i] + Halves<Ints>{dotPairs(zipLow(a, b), weights), dotPairs(zipHigh(a, b), weights)};
+        }
+      };
+      int64_t k = 0;
+      for (; k + 2 <= taps; k += 2) add(k, k + 1, Taps ? found[k] : weighPair(k));
+      if (k < taps) add(k, k, Taps ? found[k] : weigh(k));
       const auto quotient = [=](Ints v) { return (v + ((v >> 31) & ((1 << shift) - 1))) >> shift; };
-      return saturateToShorts(quotient(sum.a), quotient(sum.b));
+      for (int i = 0; i < 2; ++i) quotients[i] = saturateToShorts(quotient(sums[i].a), quotient(sums[i].b));
     } else {
-      Words sum{};
-      for (int64_t k = 0; k < taps; ++k) sum += (Words)row(k) * (Words)weight(k);
-      return (Shorts)(sum >> shift);
+      Words sums[2]{};
+      for (int64_t k = 0; k < taps; ++k) {
+        const auto weight = (Words)(Taps ? found[k] : weigh(k));
+        for (int i = 0; i < 2; ++i) sums[i] += load<Words>(ring.place(k) + x + 8 * i) * weight;
+      }
+      for (int i = 0; i < 2; ++i) quotients[i] = (Shorts)(sums[i] >> shift);
     }
-  };
-  if constexpr (std::is_same_v<Dst, int16_t>)
-    inVectors<8>(out, ring.length(), [&](int64_t x, Dst* to) { store(to, quotients(x)); });
-  else
-    inVectors<16>(out, ring.length(),
-                  [&](int64_t x, Dst* to) { store(to, saturateToBytes(quotients(x), quotients(x + 8))); });
+    if constexpr (std::is_same_v<Dst, int16_t>) {
+      store(to, quotients[0]);
+      store(to + 8, quotients[1]);
+    } else {
+      store(to, saturateToBytes(quotients[0], quotients[1]));
+    }
+  });
 }
 
 }  // namespace kel::filters

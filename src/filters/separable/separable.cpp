@@ -120,6 +120,8 @@ template <class Src, int Channels> struct SeparableFilter {
     RowRing<int16_t> ring = takeRing<int16_t>(scratch);
     const auto parts = takeParts(scratch);
     const SignedBytes* const pairs = takePairs<SignedBytes>(scratch, rowKernel, kernelWidth);
+    auto* const column = scratch.take<int16_t>(2 * kernelHeight);
+    for (int i = 0; i < 2; ++i) std::copy_n(anywhere(columnKernel), kernelHeight, column + i * kernelHeight);
     const auto fillBorder = [&](int16_t* out) {
       const int sum = std::accumulate(anywhere(rowKernel), anywhere(rowKernel) + kernelWidth, 0);
       int16_t pixel[Channels];
@@ -132,9 +134,9 @@ template <class Src, int Channels> struct SeparableFilter {
     const auto combine = [&](auto* out) {
       withTaps(kernelHeight, [&](auto taps) {
         if (fitsWords)
-          combineRowsExactly<Words, taps>(ring, columnKernel, shift, out);
+          combineRowsExactly<Words, taps>(ring, column, shift, out);
         else
-          combineRowsExactly<Ints, taps>(ring, columnKernel, shift, out);
+          combineRowsExactly<Ints, taps>(ring, column, shift, out);
       });
     };
     walk(ring, fillBorder, filter, combine);

@@ -31,7 +31,7 @@ void storePixels(Ints smoothed, uint16_t* out) { store8Bytes(out, saturateToWord
 // smoothed(i) gives four values from i on. It may be asked for up to three behind the last one.
 template <class T, class F> void fillRow(T* out, int64_t count, F smoothed) {
   int64_t i = 0;
-  for (; i + 4 <= count; i += 4) storePixels(smoothed(i), out + i);
+  for (const int64_t whole = count & ~3; i < whole; i += 4) storePixels(smoothed(i), out + i);
   if (i < count) {
     T last[4];
     storePixels(smoothed(i), last);

@@ -18,37 +18,50 @@ int64_t growthBytes(KelSize size) {
 }
 
 // How much a pixel may differ from the neighbour that it is reached from.
-template <class T, int Channels> struct Tolerance {
-  int32_t down[Channels], up[Channels];
-
+template <class T, int Channels> class Tolerance {
+ public:
   Tolerance(const T* minDelta, const T* maxDelta) {
-    for (int c = 0; c < Channels; ++c) down[c] = minDelta[c], up[c] = maxDelta[c];
+    for (int i = 0; i < Channels * kLanes; ++i) {
+      const T down = minDelta[i % Channels], up = maxDelta[i % Channels];
+      // Of floats the distance from the middle of what is allowed counts, rounded as callers know it. NaN never joins.
+      down_[i / kLanes][i % kLanes] = kIsFloat ? T((down - up) * 0.5f) : down;
+      up_[i / kLanes][i % kLanes] = kIsFloat ? T((down + up) * 0.5f) : up;
+    }
   }
+
   bool operator()(const Anywhere<T>* pixel, const Anywhere<T>* from) const {
     bool joins = true;
     for (int c = 0; c < Channels; ++c) {
-      const int32_t difference = int32_t(pixel[c]) - int32_t(from[c]);
-      joins &= (difference >= -down[c]) & (difference <= up[c]);
+      const T down = down_[0][c], up = up_[0][c];
+      if constexpr (kIsFloat) {
+        joins &= std::abs((pixel[c] - from[c]) + down) <= up;
+      } else {
+        joins &= uint32_t(pixel[c] - from[c] + down) <= uint32_t(down) + up;
+      }
     }
     return joins;
   }
-};
 
-// The distance from the middle of what is allowed, rounded as callers count on it. NaN never joins.
-template <int Channels> struct Tolerance<float, Channels> {
-  float middle[Channels], most[Channels];
-
-  Tolerance(const float* minDelta, const float* maxDelta) {
-    for (int c = 0; c < Channels; ++c) {
-      middle[c] = (minDelta[c] - maxDelta[c]) * 0.5f;
-      most[c] = (minDelta[c] + maxDelta[c]) * 0.5f;
+  // Is each of 16 pixels in a row reached from the one before it?
+  bool reach16(const Anywhere<T>* pixels) const {
+    Longs all = ~Longs{};
+    for (int i = 0; i < Channels * int(sizeof(T)); ++i) {
+      const auto* const elements = pixels + i * kLanes;
+      const auto v = load<Lanes<T>>(elements), from = load<Lanes<T>>(elements - Channels);
+      const auto down = down_[i % Channels], up = up_[i % Channels];
+      if constexpr (kIsFloat) {
+        all &= (Longs)(absolute((v - from) + down) <= up);
+      } else {
+        all &= (Longs)((v <= addSaturated(from, up)) & (from <= addSaturated(v, down)));
+      }
     }
+    return signBits(all) == 0xFFFF;
   }
-  bool operator()(const Anywhere<float>* pixel, const Anywhere<float>* from) const {
-    bool joins = true;
-    for (int c = 0; c < Channels; ++c) joins &= std::abs((pixel[c] - from[c]) + middle[c]) <= most[c];
-    return joins;
-  }
+
+ private:
+  static constexpr bool kIsFloat = std::is_floating_point_v<T>;
+  static constexpr int kLanes = laneCount<T>;
+  Lanes<T> down_[Channels], up_[Channels];  // repeated as in a row
 };
 
 template <class T, int Channels> class Fill {
@@ -96,7 +109,8 @@ template <class T, int Channels> class Fill {
       }
     }
     const Interval<T, Channels> range(anywhere(low), anywhere(high));
-    if (!staysIn(range)) return paintInterval(neighbours, range, int64_t(size_.width) * size_.height / 4);
+    if (size_.height == 1 || !staysIn(range))
+      return paintInterval(neighbours, range, int64_t(size_.width) * size_.height / 4);
     // Painted pixels would look as if they were still to be filled.
     return paintGrown(neighbours, [range](const auto* pixel, const auto*) { return range.contains(pixel); });
   }

@@ -24,7 +24,7 @@ inline KelResult answerFillSize(KelSize size, int* pSize) {
 // set aside, and get it unless the others led to new pixels. They also know that a capacity of 1 fills nothing but the
 // seed's run.
 template <class T, int Channels>
-Extent fillInterval(Rows<T> image, KelSize size, KelPoint seed, const Interval<T, Channels>& interval,
+Extent fillInterval(Rows<T> image, KelSize size, KelPoint seed, Interval<T, Channels> interval,
                     std::type_identity_t<const T*> newValue, int reach, int64_t capacity, void* buffer) {
   const int64_t width = size.width, height = size.height;
   Run only;  // callers know that a single row needs no buffer
@@ -34,7 +34,8 @@ Extent fillInterval(Rows<T> image, KelSize size, KelPoint seed, const Interval<T
 
   // Fills the run around a pixel that was reached from [fromLeft, fromRight] in the row below or above, and lets it
   // wait. Returns its last column.
-  const auto fillRun = [&](int64_t y, int64_t x, bool fromBelow, int64_t fromLeft, int64_t fromRight) {
+  const auto fillRun = [&](int64_t y, int64_t x, bool fromBelow, int64_t fromLeft, int64_t fromRight)
+      __attribute__((always_inline)) {
     const auto* row = image[y];
     int64_t left = x;
     while (left > 0 && interval.contains(row + (left - 1) * Channels)) --left;

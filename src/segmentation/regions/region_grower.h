@@ -26,7 +26,7 @@ template <class T, int Channels, class Joins> class RegionGrower {
     take(seed.y, seed.x);
     Extent extent;
     for (int64_t i = 0; i < count_; ++i) {
-      const Run run = runs_[i];
+      const Run& run = runs_[i];  // a copy would wait for all of it to be written
       extent.surround(run);
       extent.area += run.length();
       if (run.row > 0) search(run, int64_t(run.row) - 1);
@@ -42,15 +42,20 @@ template <class T, int Channels, class Joins> class RegionGrower {
  private:
   const Anywhere<T>* pixel(int64_t y, int64_t x) const { return image_[y] + x * Channels; }
 
-  // Takes the pixel and what is reached from it to the left and to the right; returns the column behind that.
-  int64_t take(int64_t y, int64_t x) {
+  // Takes the pixel and what is reached from it to the left and to the right; returns the column behind that. Not
+  // inlined, so that its loops have the registers to themselves.
+  [[gnu::noinline]] int64_t take(int64_t y, int64_t x) {
     uint8_t* const taken = taken_ + y * width_;
     const auto* const row = image_[y];
-    const auto joins = [&](int64_t to, int64_t from) {
-      return !taken[to] && joins_(row + to * Channels, row + from * Channels);
+    const auto joins = [taken, row, joins = joins_](int64_t to, int64_t from) {
+      return !taken[to] && joins(row + to * Channels, row + from * Channels);
     };
     int64_t left = x, end = x + 1;
     while (left > 0 && joins(left - 1, left)) --left;
+    if constexpr (requires { joins_.reach16(row); }) {
+      while (end + 16 <= width_ && !signBits(load<Bytes>(taken + end) != 0) && joins_.reach16(row + end * Channels))
+        end += 16;
+    }
     while (end < width_ && joins(end, end - 1)) ++end;
     std::memset(taken + left, 1, size_t(end - left));
     runs_[count_++] = {uint32_t(y), 0, 0, int32_t(left), int32_t(end - 1)};
@@ -58,14 +63,14 @@ template <class T, int Channels, class Joins> class RegionGrower {
   }
 
   // Takes what is reached from a run in a row next to it.
-  void search(Run run, int64_t y) {
+  void search(const Run& run, int64_t y) {
     const uint8_t* const taken = taken_ + y * width_;
     const int64_t end = std::min<int64_t>(int64_t(run.right) + 1 + reach_, width_);
     int64_t x = std::max(run.left - reach_, 0);
     while ((x = free_.find<true>(taken, x, end)) < end) x = isReached(run, y, x) ? take(y, x) : x + 1;
   }
 
-  bool isReached(Run run, int64_t y, int64_t x) const {
+  bool isReached(const Run& run, int64_t y, int64_t x) const {
     const int64_t last = std::min<int64_t>(x + reach_, run.right);
     for (int64_t from = std::max<int64_t>(x - reach_, run.left); from <= last; ++from) {
       if (joins_(pixel(y, x), pixel(run.row, from))) return true;

@@ -111,8 +111,7 @@ template <class Steps> class DistanceFlood {
     };
     const auto visit = [&](int64_t x, Way<Cost> way) {
       const Cost level = levelOf(source[x]), cost = costs[x];
-      const int origin = from[x] & ~kDue;
-      if (visits == Visit::First && origin != itself) changed = true;  // whatever happens
+      if (visits == Visit::First && (from[x] & ~kDue) != itself) changed = true;  // whatever happens
       if (cost > std::max(level, way.cost) + 1) {  // not for a single unit, if the way only now rises to this level
         costs[x] = std::max(level, way.cost + 1);
         from[x] = uint8_t((from[x] & kDue) | way.from);
@@ -120,6 +119,7 @@ template <class Steps> class DistanceFlood {
       } else {
         // A pixel that keeps its way looks for another label at the other end. If there is one, it counts the last step
         // anew, as a single unit: the cost never grows, and so the pixel need not look again.
+        const int origin = from[x] & ~kDue;
         const uint16_t label = labels[x + labelOffsets_[origin]];
         if (label == labels[x]) return;
         const Cost there = costs[x + costOffsets_[origin]];
@@ -154,7 +154,8 @@ template <class Steps> class DistanceFlood {
     return changed;
   }
 
-  void callNeighbours(int64_t x, int64_t y) {
+  // Not inlined, so that the passes have the registers to themselves.
+  [[gnu::noinline]] void callNeighbours(int64_t x, int64_t y) {
     const int64_t left = std::max<int64_t>(x - 1, 0), right = std::min(x + 1, width_ - 1);
     uint8_t* const from = from_ + y * width_;
     from[left] |= kDue;

@@ -60,13 +60,17 @@ template <class Cost> struct Way {
   Direction from;
 
   void orBetter(Cost otherCost, Direction other) {
-    from = otherCost < cost ? other : from;
+    choose(otherCost < cost, other);
     cost = std::min(cost, otherCost);
   }
   void orAsGood(Cost otherCost, Direction other) {
-    from = otherCost <= cost ? other : from;
+    choose(otherCost <= cost, other);
     cost = std::min(cost, otherCost);
   }
+
+ private:
+  // Which way is better is as good as random. In bits, since compilers like to make branches of conditions.
+  void choose(bool better, Direction other) { from = Direction(from ^ ((from ^ other) & -int(better))); }
 };
 
 // How far it is to the neighbours beside a pixel and, if there are eight, to those at its corners. The last unit of

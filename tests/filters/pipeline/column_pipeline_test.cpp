@@ -205,6 +205,13 @@ TEST(ColumnPipeline, KnownValues) {
     EXPECT_EQ((std::array<int, 4>{as8s, as8u, as16s, low}), (std::array<int, 4>{c.as8s, c.as8u, c.as16s, c.low}))
         << "tap " << c.taps[0] << ", divisor " << c.divisor;
   }
+
+  const uint16_t most = 65535, *row = &most;
+  uint16_t as16u;
+  uint8_t buffer[256];
+  const test::Traps traps;
+  keliFilterColumnPipeline_16u_C1R(&row, &as16u, 2, {1, 1}, &most, 1, -1, buffer);
+  EXPECT_EQ(as16u, 0);
 }
 
 // Equal columns in one call, and yet results differ.

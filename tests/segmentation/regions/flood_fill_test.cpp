@@ -17,17 +17,25 @@ int bufferSize(KelSize size, bool equal) {
   return bytes;
 }
 
+enum class Kind { equal, gradient, range };
+
 template <class T, int Channels> class FillTest {
  public:
   // Fills a random image and compares everything with a fill pixel by pixel. `call(image, seed, newValue, region,
   // buffer)` calls the library, `joins(pixel, from, seed)` decides for one channel.
-  template <class Call, class Joins> static void compare(bool eight, bool equal, Call call, Joins joins) {
+  template <class Call, class Joins> static void compare(bool eight, Kind kind, Call call, Joins joins) {
     std::mt19937 random(1);
     for (int run = 0; run < (test::kSanitized ? 20 : 100); ++run) {
-      // At least eight rows and columns: the rectangle around a range may be smaller than the region in tiny images.
-      const int width = 8 + int(random() % 40), height = 8 + int(random() % 8), step = 1 + int(random() % 3);
+      // One row or at least eight, and as many columns: the rectangle around a range may be smaller than the region in
+      // tiny images.
+      const bool isPlain = run % 3 == 0;  // long runs beside long rows without any
+      const int width = 8 + int(random() % (isPlain ? 200 : 40)), height = run % 5 ? 8 + int(random() % 8) : 1;
+      const int step = 1 + int(random() % 3);
       Image<T> image(width, height, Channels, {.gap = int(random() % 3 * sizeof(T)), .shift = run % 3});
-      image.fill([&](int, int, int) { return 100 + int(random() % 4 ? 0 : random() % 4) * step; });
+      image.fill([&](int x, int y, int) {
+        if (isPlain) return 100 + (y % 3 == 1 && x > 2 ? 3 : random() % 200 ? 0 : 1) * step;
+        return 100 + int(random() % 4 ? 0 : random() % 4) * step;
+      });
       Image<T> before(width, height, Channels), expected(width, height, Channels);
       before.copyFrom(image);
       expected.copyFrom(image);
@@ -48,7 +56,8 @@ template <class T, int Channels> class FillTest {
       }
 
       KelFillRegion filled{};
-      Buffer buffer(bufferSize(image.size(), equal), run % 9 - 1);
+      const bool needsBuffer = height > 1 || kind == Kind::gradient;  // callers pass any address where it doesn't
+      Buffer buffer(needsBuffer ? bufferSize(image.size(), kind == Kind::equal) : 0, run % 9 - 1);
       ASSERT_EQ(call(image, seed, newValue, &filled, buffer.data()), kelOk);
       const auto trace = testing::Message() << width << " x " << height << ", seed " << seed.x << ", " << seed.y;
       SCOPED_TRACE(trace);
@@ -69,7 +78,7 @@ template <class T, int Channels> class FillTest {
 
   template <class Fill> static void equal(bool eight, Fill fill) {
     compare(
-        eight, true,
+        eight, Kind::equal,
         [&](Image<T>& image, KelPoint seed, const T* value, KelFillRegion* region, uint8_t* buffer) {
           if constexpr (Channels == 1) {
             return fill(image.at(), image.step, image.size(), seed, *value, region, buffer);
@@ -79,10 +88,10 @@ template <class T, int Channels> class FillTest {
         },
         [](T pixel, T, T seed) { return pixel == seed; });
   }
-  template <class Fill, class Joins> static void tolerant(bool eight, Fill fill, Joins joins) {
+  template <class Fill, class Joins> static void tolerant(bool eight, Kind kind, Fill fill, Joins joins) {
     const T least[] = {1, 1, 1}, most[] = {2, 2, 2};
     compare(
-        eight, false,
+        eight, kind,
         [&](Image<T>& image, KelPoint seed, const T* value, KelFillRegion* region, uint8_t* buffer) {
           if constexpr (Channels == 1) {
             return fill(image.at(), image.step, image.size(), seed, *value, *least, *most, region, buffer);
@@ -93,10 +102,10 @@ template <class T, int Channels> class FillTest {
         joins);
   }
   template <class Fill> static void gradient(bool eight, Fill fill) {
-    tolerant(eight, fill, [](T pixel, T from, T) { return from - 1 <= pixel && pixel <= from + 2; });
+    tolerant(eight, Kind::gradient, fill, [](T pixel, T from, T) { return from - 1 <= pixel && pixel <= from + 2; });
   }
   template <class Fill> static void range(bool eight, Fill fill) {
-    tolerant(eight, fill, [](T pixel, T, T seed) { return seed - 1 <= pixel && pixel <= seed + 2; });
+    tolerant(eight, Kind::range, fill, [](T pixel, T, T seed) { return seed - 1 <= pixel && pixel <= seed + 2; });
   }
 };
 

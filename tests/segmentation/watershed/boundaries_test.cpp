@@ -57,12 +57,13 @@ template <class T> void plainBoundaries(Image<T>& labels, T border, int reach) {
   }
 }
 
-template <class T> void compareWideSegments(auto bound) {
+template <class T> void compareWithPlainBoundaries(auto bound) {
   std::mt19937 random(1);
   for (int i = 0; i < 200; ++i) {
     Image<T> labels(30 + i % 40, 5, 1, {.gap = i % 3 * int(sizeof(T))}), expected(labels.width, labels.height);
     T label = 1;
-    labels.fill([&](int, int, int) { return label = random() % 25 ? label : T(1 + random() % 3); });
+    const unsigned run = i % 5 ? 25 : 1;  // pixels, more or less
+    labels.fill([&](int, int, int) { return label = random() % run ? label : T(1 + random() % 3); });
     if (i % 2) labels.fill([&](int x, int y, int) { return labels.get(std::max(x - y, 0), 0); });  // slanting
     expected.copyFrom(labels);
     plainBoundaries<T>(expected, 3, i % 4 < 2);
@@ -70,9 +71,9 @@ template <class T> void compareWideSegments(auto bound) {
     ASSERT_TRUE(test::same(expected, labels));
   }
 }
-TEST(Boundaries, SurroundWideSegments) {
-  compareWideSegments<uint8_t>(keliBoundSegments_8u_C1IR);
-  compareWideSegments<uint16_t>(keliBoundSegments_16u_C1IR);
+TEST(Boundaries, AreThePlainOnesForWideAndNarrowSegments) {
+  compareWithPlainBoundaries<uint8_t>(keliBoundSegments_8u_C1IR);
+  compareWithPlainBoundaries<uint16_t>(keliBoundSegments_16u_C1IR);
 }
 
 TEST(Boundaries, RefuseWhatTheyCannotDo) {
