@@ -21,8 +21,12 @@ void updateRow(Update update, const Anywhere<const float>* old, const uint8_t* m
   const auto updateFour = [=](int64_t x) {
     const Floats before = load<Floats>(old + x);
     Floats after = update(before, fourFloats(sources + x)...);
-    // A pixel that is not selected keeps its bits, whatever the sources hold there.
-    if (Masked) after = select(lowInts(load4Bytes<Bytes>(mask + x)) == 0, before, after);
+    if (Masked) {
+      // A pixel that is not selected keeps its bits, whatever the sources hold there. A compiler that sees the sum may
+      // add zero instead, which makes zeros of subnormal numbers in threads that treat them as such.
+      asm("" : "+x"(after));
+      after = select(lowInts(load4Bytes<Bytes>(mask + x)) == 0, before, after);
+    }
     store(out + x, after);
   };
   int64_t x = 0;

@@ -1,3 +1,4 @@
+#include "core/floating_point_state.h"
 #include "kelcv/analysis.h"
 #include "support/image.h"
 
@@ -122,6 +123,19 @@ TEST(Accumulate, RunningAverage) {
                                        kAlpha);
       },
       [](float old, float a, float) { return average(a, old, 0); });
+}
+
+// Even where the thread treats subnormal numbers as zeros.
+TEST(Accumulate, KeepsTheBitsOfPixelsThatAreNotSelected) {
+  const float source[8] = {1, 2, 3, 4, 5, 6, 7, 8};
+  const uint8_t mask[8] = {0, 1, 0, 1, 0, 1, 0, 1};
+  float sum[8];
+  std::fill(std::begin(sum), std::end(sum), 1e-40f);
+  const uint32_t before = floatingPointState();
+  setFloatingPointState(before | kSubnormalsAreZero);
+  keliAdd_32f_C1IMR(source, 32, mask, 8, sum, 32, {8, 1});
+  setFloatingPointState(before);
+  for (int i = 0; i < 8; ++i) EXPECT_EQ(sum[i], mask[i] ? source[i] : 1e-40f) << i;
 }
 
 // Which fault is reported when there are several depends on the type of the sources.
