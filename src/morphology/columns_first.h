@@ -44,12 +44,20 @@ template <class T, int Channels, Op op> class ColumnsFirst {
     const int64_t most = std::min(members.height, size.height);
     auto* const rows = scratch_.take<const Anywhere<T>*>(members.height + most - 1);
     takeExtrema(most);
+    const bool isColumn = image_.extended == size.width * Channels;  // then its extrema are the results
     for (int64_t y = 0; y < size.height; y += most) {
       const int64_t count = std::min(most, size.height - y);
       for (int64_t j = 0; j < members.height + count - 1; ++j) rows[j] = sourceRow(y - up_ + j);
-      writeWindowsDown<T, op>(rows, members.height, count, extrema(0) + first_, pitch_, length_);
+      if (isColumn) {
+        writeWindowsDown<T, op>(rows, members.height, count, destination_[y], destination_.step() / int64_t(sizeof(T)),
+                                length_);
+        continue;
+      }
+      if (members.height > 1) {
+        writeWindowsDown<T, op>(rows, members.height, count, extrema(0) + first_, pitch_, length_);
+      }
       for (int64_t j = 0; j < count; ++j) {
-        extendEnds(extrema(j));
+        extend(members.height > 1 ? extrema(j) + first_ : rows[0], extrema(j));
         writeWindows<T, op, Channels>(extrema(j) + image_.start, members.width, destination_[y + j],
                                       size.width * Channels);
       }
@@ -70,7 +78,7 @@ template <class T, int Channels, Op op> class ColumnsFirst {
         for (int32_t i = 0; i < kind.added; ++i) column.add(sourceRow(y - up_ + *--row));
         column.write();
       }
-      for (int64_t k = 0; k < plan.count; ++k) extendEnds(extrema(k));
+      for (int64_t k = 0; k < plan.count; ++k) extend(extrema(k) + first_, extrema(k));
       ExtremumOfRows<T, op> window(destination_[y], image_.size.width * Channels);
       for (int64_t i = 0; i < width; ++i) {
         const int32_t kind = plan.kindAt[i];
@@ -99,11 +107,12 @@ template <class T, int Channels, Op op> class ColumnsFirst {
   }
   Anywhere<T>* extrema(int64_t i) const { return extrema_ + i * pitch_; }
 
-  // Makes the ends of a row of extrema.
-  void extendEnds(Anywhere<T>* row) const {
+  // Continues a row of extrema, given from the first column that lies in memory, beyond its ends. Its middle may
+  // already be where it belongs.
+  void extend(const Anywhere<T>* columns, Anywhere<T>* out) const {
     const int64_t left = image_.before.width;
-    extendRow<kPixelSize>(row + left * Channels, image_.size.width, image_.border, image_.value, -left,
-                          image_.extended / Channels, row);
+    extendRow<kPixelSize>(columns + (left * Channels - first_), image_.size.width, image_.border, image_.value, -left,
+                          image_.extended / Channels, out);
   }
 
   const MaskedImage<T, Channels>& image_;
