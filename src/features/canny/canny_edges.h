@@ -72,7 +72,9 @@ void markRidges(const M* above, const M* here, const M* below, RowGradients<D> g
   int64_t x = 0;
   // Most groups hold nothing. They are sorted out beforehand, since no processor can predict which.
   int32_t* end = groups;
-  for (; grouped && x + 4 <= width; x += 4) {
+  const int64_t groupsEnd = grouped ? width - 3 : 0;
+#pragma GCC unroll 2  // a short loop takes longer where the compiler puts it in an unlucky place
+  for (; x < groupsEnd; x += 4) {
     *end = int32_t(x);
     end += signBits(load<Lengths>(here + x) > Lengths{}) != 0;
   }

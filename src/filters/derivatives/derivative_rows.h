@@ -113,6 +113,7 @@ void derivatives(const RowPieces<T, Filter::radius>& piece, Rows<DerivativeOf<T>
   int64_t x = lanes - int64_t(reinterpret_cast<uintptr_t>(X != 0 ? toX : toY) % 16 / sizeof(*toX));
   if (x + 2 * lanes <= n + 2 * r) {
     Column<Vector> a = column<Filter, Vector>(row, x - r);
+#pragma GCC unroll 2  // spares copies between registers
     for (; x + 2 * lanes <= n + 2 * r; x += lanes) {
       const Column<Vector> b = column<Filter, Vector>(row, x + lanes - r);
       write(x, shifted(a.mean, b.mean).data(), shifted(a.slope, b.slope).data());

@@ -214,10 +214,15 @@ template <class T, int Channels, bool Wide, class Shares> class Enlargement {
                                     Border(kelBorderMirror), nullptr, -half_, from_.width + 2 * half_,
                                     pixels_ - half_ * Channels);
     RowMean* const out = inRing(y);
-    for (int64_t i = 0; i < to_.width; i += kTogether) {
-      const Columns& columns = columns_[i / kTogether];
-      const T* const pixels = pixels_ + columns.first * Channels;
-      const float* const weights = weights_ + i * kernelSize_;
+    // Copied, so that no write to a row can change them.
+    const T* const row = pixels_;
+    const Columns* group = columns_;
+    const Bytes* groupOrder = orders_;
+    const float* weights = weights_;
+    const int64_t width = to_.width, pitch = kTogether * kernelSize_;
+    for (int64_t i = 0; i < width; i += kTogether, weights += pitch) {
+      const Columns& columns = *group++;
+      const T* const pixels = row + columns.first * Channels;
       if constexpr (kTogether == 1) {
         Sums sums{};
         for (int k = 0; k < columns.count; ++k) {
@@ -227,7 +232,8 @@ template <class T, int Channels, bool Wide, class Shares> class Enlargement {
         store(out + i * Channels, Shares::rowMeans(sums, spread(columns.scales[0])));
       } else {
         Sums sums[Channels] = {};
-        const Bytes order = orders_[i / kTogether];
+        const Bytes order = *groupOrder++;
+#pragma GCC unroll 1  // there are few turns, and more code for them takes longer
         for (int k = 0; k < columns.count; ++k) {
           const Bytes near = load<Bytes>(pixels + k * Channels);
           const Floats weight = load<Floats>(weights + kTogether * k);
