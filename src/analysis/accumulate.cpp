@@ -19,12 +19,13 @@ template <bool Masked, class Update, class... Source>
 void updateRow(Update update, const Anywhere<const float>* old, const uint8_t* mask, Anywhere<float>* out,
                int64_t width, const Source*... sources) {
   const auto updateFour = [=](int64_t x) {
-    const Floats before = load<Floats>(old + x);
+    Floats before = load<Floats>(old + x);
     Floats after = update(before, fourFloats(sources + x)...);
     if (Masked) {
       // A pixel that is not selected keeps its bits, whatever the sources hold there. A compiler that sees the sum may
-      // add zero instead, which makes zeros of subnormal numbers in threads that treat them as such.
-      asm("" : "+x"(after));
+      // add zero instead, which makes zeros of subnormal numbers in threads that treat them as such; and one that sees
+      // where the old value comes from may read it twice.
+      asm("" : "+x"(before), "+x"(after));
       after = select(lowInts(load4Bytes<Bytes>(mask + x)) == 0, before, after);
     }
     store(out + x, after);

@@ -24,17 +24,25 @@ struct Rates {
 float orOne(float x) { return x == 0 ? 1 : x; }
 Floats orOne(Floats x) { return select(x == 0, spread(1.0f), x); }
 
+// v where the mask is set, 0 elsewhere.
+Floats where(Ints mask, Floats v) { return (Floats)((Ints)v & mask); }
+
 // Of three channels, as floats or vectors. The order of the sum decides the last bits.
 template <class T> T dot(const T* a, const T* b) { return a[2] * b[2] + (a[0] * b[0] + a[1] * b[1]); }
+float dot(Floats a, Floats b) {
+  const Floats products = a * b;
+  return products[2] + (products[0] + products[1]);
+}
 
 // Makes a colour that matched nothing a component of its own and returns how many the pixel has now.
-int addComponent(Pixel pixel, const Rates& rates, int count, const float* colour, bool grouped) {
+[[gnu::always_inline]] inline int addComponent(Pixel pixel, const Rates& rates, int count, Floats colour,
+                                               bool grouped) {
   const State& state = pixel.state;
   const int newCount = std::min(count + 1, state.gaussInUse), slot = newCount - 1;
   const float weight = newCount == 1 ? 1 : rates.learn;
   for (int rank = 0; rank < (grouped ? state.gaussInUse : slot); ++rank) pixel.weight(rank) *= rates.keep;
   pixel.weight(slot) = weight;
-  pixel.component(slot) = {{colour[0], colour[1], colour[2]}, state.varianceInit};
+  store(&pixel.component(slot), Floats{colour[0], colour[1], colour[2], state.varianceInit});
   for (int rank = slot; rank > 0; --rank) {
     if (!(pixel.weight(rank - 1) > weight)) pixel.swapWithHeavier(rank);
   }
@@ -43,19 +51,19 @@ int addComponent(Pixel pixel, const Rates& rates, int count, const float* colour
 
 // The mask's value for a pixel that is not background: a shadow has the colour of a background component,
 // but is darker.
-uint8_t labelForeground(Pixel pixel, int count, const float* colour, bool grouped) {
+[[gnu::always_inline]] inline uint8_t labelForeground(Pixel pixel, int count, Floats colour, bool grouped) {
   const State& state = pixel.state;
   if (!state.shadowOn) return 255;
   float weights = 0;
   for (int rank = 0; rank < count; ++rank) {
-    const Component& component = pixel.component(rank);
-    const float brightness = dot(component.mean, component.mean), common = dot(component.mean, colour);
+    // Read at once, as it was written: a processor waits for writes that a read takes only parts of, or several.
+    const Floats component = load<Floats>(&pixel.component(rank)), mean = where(Ints{-1, -1, -1, 0}, component);
+    const float brightness = dot(mean, mean), common = dot(mean, colour);
     if (brightness == 0) return 255;
     if (common <= brightness && common >= state.shadowBrightnessMin * brightness) {
       const float ratio = common / brightness;
-      float d[3];
-      for (int i = 0; i < 3; ++i) d[i] = component.mean[i] * ratio - colour[i];
-      const float limit = state.backgroundDistance * component.variance;
+      const Floats d = mean * ratio - colour;
+      const float limit = state.backgroundDistance * component[3];
       if (dot(d, d) < (grouped ? limit * ratio * ratio : ratio * ratio * limit)) return state.shadowLabel;
     }
     weights += pixel.weight(rank);
@@ -67,7 +75,7 @@ uint8_t labelForeground(Pixel pixel, int count, const float* colour, bool groupe
 // One of the pixels that are left at the end of a row.
 [[gnu::noinline]] uint8_t updateSingle(State state, Rates rates, int64_t index, const uint8_t* bytes) {
   const Pixel pixel{state, index};
-  const float colour[] = {float(bytes[0]), float(bytes[1]), float(bytes[2])};
+  const Floats colour{float(bytes[0]), float(bytes[1]), float(bytes[2])};
   int count = state.gaussCounts[index], live = count;
   bool matched = false, background = false;
   float total = 0;
@@ -109,9 +117,6 @@ uint8_t labelForeground(Pixel pixel, int count, const float* colour, bool groupe
   state.gaussCounts[index] = uint8_t(count);
   return background ? 0 : labelForeground(pixel, count, colour, false);
 }
-
-// v where the mask is set, 0 elsewhere.
-Floats where(Ints mask, Floats v) { return (Floats)((Ints)v & mask); }
 
 // Four records become one vector for each of their fields, and back again.
 [[gnu::always_inline]] inline void transpose(Floats* v) {
@@ -242,15 +247,16 @@ struct GroupComponents {
   }
   group.finishWeights(rank);
 
+  Floats colours[] = {group.colour[0], group.colour[1], group.colour[2], Floats{}};
+  transpose(colours);
   const bool allMatched = signBits(~matched) == 0;
   for (int i = 0; i < 4; ++i) {
     const Pixel pixel{state, index + i};
-    const float colour[] = {group.colour[0][i], group.colour[1][i], group.colour[2][i]};
     int count = state.gaussCounts[pixel.index];
-    if (!matched[i]) count = addComponent(pixel, rates, count, colour, true);
+    if (!matched[i]) count = addComponent(pixel, rates, count, colours[i], true);
     if (!allMatched) count = std::min(count, state.gaussInUse);
     state.gaussCounts[pixel.index] = uint8_t(count);
-    mask[i] = background[i] ? 0 : labelForeground(pixel, std::min(count, state.gaussInUse), colour, true);
+    mask[i] = background[i] ? 0 : labelForeground(pixel, std::min(count, state.gaussInUse), colours[i], true);
   }
 }
 

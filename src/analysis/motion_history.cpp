@@ -1,5 +1,6 @@
 // When did each pixel last move?
 #include "core/check.h"
+#include "core/floats.h"
 #include "kelcv/analysis.h"
 
 namespace kel::analysis {
@@ -14,7 +15,15 @@ KelResult updateMotionHistory(Rows<const T> silhouette, Rows<float> history, Kel
   for (int64_t y = 0; y < size.height; ++y) {
     const auto* moves = silhouette[y];
     auto* times = history[y];
-    for (int64_t x = 0; x < size.width; ++x) {
+    int64_t x = 0;
+    // By fours, since a shorter loop takes up to twice as long if the compiler puts it in an unlucky place.
+#pragma GCC unroll 4
+    for (; x + 4 <= size.width; x += 4) {
+      const Floats time = load<Floats>(times + x);
+      const Ints kept = (Ints)time & ~(time < oldest);
+      store(times + x, select(fourFloats(moves + x) != 0, spread(now), (Floats)kept));
+    }
+    for (; x < size.width; ++x) {
       const float time = times[x];
       const float kept = time < oldest ? 0 : time;
       times[x] = moves[x] != 0 ? now : kept;

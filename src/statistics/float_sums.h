@@ -23,7 +23,8 @@ template <int Channels, bool Masked> class FloatRow {
   Floats four(int64_t x) {
     const Floats v = gather_(pixels_, x) - centre_;
     if constexpr (!Masked) return v;
-    const Bytes ignored = ignoredLanes<float>(mask_, x);
+    Bytes ignored = ignoredLanes<float>(mask_, x);
+    asm("" : "+x"(ignored));  // a compiler that knows what it counts may go back to single bytes for it, and be slower
     ignored_[0] -= (Ints)ignored;
     std::swap(ignored_[0], ignored_[1]);  // by turns, so that no vector waits for the one before
     return (Floats)((Bytes)v & ~ignored);

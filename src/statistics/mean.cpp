@@ -22,35 +22,37 @@ template <class T, int Channels> Sum sumSelected(const Region<T, Channels, true>
 
 // The lanes are emptied into double precision after 240 blocks of 8 pixels, wherever in a row that is. The last pixels
 // of each row, fewer than 8, have a sum of their own.
-class SumsOfRuns {
- public:
-  void add(const Floats (&block)[2]) {
-    run_ += block[0] + block[1];
-    if (++blocks_ == 240) endRun();
+Sum MeanKernel_32f_C1MR(const Region<float, 1, true>& r) {
+  constexpr int64_t pixelsOfRun = 240 * 8;
+  const Gather<float, 1> gather(r.channel);
+  int64_t count = r.pixels(), left = pixelsOfRun;
+  Doubles total{};
+  Floats run{};
+  const auto endRun = [&] {
+    total += lowDoubles(run);
+    total += highDoubles(run);
+    run = Floats{};
+    left = pixelsOfRun;
+  };
+  for (int64_t y = 0; y < r.size.height; ++y) {
+    FloatRow<1, true> row(r, gather, y, 0);
+    int64_t x = 0;
+    while (x + 8 <= r.size.width) {
+      const int64_t end = x + std::min(left, (r.size.width - x) & -8);
+      left -= end - x;
+      // Unrolled, since a short loop takes up to twice as long where the compiler puts it in an unlucky place.
+#pragma GCC unroll 2
+      for (; x < end; x += 8) run += row.four(x) + row.four(x + 4);
+      if (left == 0) endRun();
+    }
+    float rest = 0;
+    for (; x < r.size.width; ++x) rest += row.one(x)[0];
+    total[0] += rest;
+    count -= row.ignored();
   }
-  void add(const Floats (&single)[1]) { rest_ += single[0][0]; }
-  void endRows() {
-    total_[0] += rest_;
-    rest_ = 0;
-  }
-  double total() {
-    endRun();
-    return total_[0] + total_[1];
-  }
-
- private:
-  void endRun() {
-    total_ += lowDoubles(run_);
-    total_ += highDoubles(run_);
-    run_ = Floats{};
-    blocks_ = 0;
-  }
-
-  Doubles total_{};
-  Floats run_{};
-  float rest_ = 0;
-  int blocks_ = 0;
-};
+  endRun();
+  return {total[0] + total[1], count};
+}
 
 // In double precision throughout.
 class DoubleSums {
@@ -68,13 +70,11 @@ class DoubleSums {
   Doubles low_{}, high_{};
 };
 
-template <class Sums, int Channels> Sum addValues(const Region<float, Channels, true>& r) {
-  Sums sums;
+Sum MeanKernel_32f_C3CMR(const Region<float, 3, true>& r) {
+  DoubleSums sums;
   const int64_t count = addRegion<1, 8>(r, sums);
   return {sums.total(), count};
 }
-constexpr auto MeanKernel_32f_C1MR = addValues<SumsOfRuns, 1>;
-constexpr auto MeanKernel_32f_C3CMR = addValues<DoubleSums, 3>;
 
 Sum sumSelected(const Region<float, 1, true>& r) { return MeanKernel_32f_C1MR(r); }
 Sum sumSelected(const Region<float, 3, true>& r) { return MeanKernel_32f_C3CMR(r); }
