@@ -45,8 +45,8 @@ KELCV_API KelResult keliSegmentWatershed_8u_C1IR(const uint8_t* pSrc, int srcSte
 /* --- Gradient segmentation ---
 
    Markers from 1 to 253 grow first where neighbouring source pixels differ least. 255 is a barrier, and so are the
-   outermost rows and columns: they are 255 afterwards if anything has grown. Among the flags no method is needed, and
-   none looked at; with one for borders, pixels between different segments become 254. */
+   outermost rows and columns: they are 255 afterwards if anything has grown. Of the flags only those for borders count:
+   with one of them, pixels between different segments become 254. */
 
 KELCV_API KelResult keliSegmentGradientGetBufferSize_8u_C1R(KelSize roiSize, int* pBufferSize);
 KELCV_API KelResult keliSegmentGradientGetBufferSize_8u_C3R(KelSize roiSize, int* pBufferSize);

@@ -136,8 +136,7 @@ struct Tilted {
     }
   }
 
-  // Not inlined: compilers would ask once for all rows whether any that is written is also read, and each of them is,
-  // for the next one. They would then take one element at a time.
+  // Not inlined, since the next row reads what this one writes: see core/simd.h.
   template <int Power, class Sum, class T>
   [[gnu::noinline]] static void sumRow(const uint8_t* row, const Anywhere<T>* top, const Anywhere<T>* above,
                                        Anywhere<T>* out, int64_t width) {

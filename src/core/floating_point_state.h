@@ -55,8 +55,8 @@ template <class After> class FloatingPointScope {
   const After after_;
 };
 
-// While what this returns lives, a number that is too small for an integer becomes the lowest one, which saturates as
-// it should, also for callers with floating-point traps on.
+// For conversions of numbers that may be too small for an integer. They give the lowest one, which saturates as it
+// should, and don't stop callers with floating-point traps on while what this returns lives.
 inline auto withoutInvalidConversions() {
   return FloatingPointScope([](uint32_t caller) { return caller | kInvalidMask; },
                             [](uint32_t caller, uint32_t now) { return (now ^ caller) & kInvalidMask ? caller : now; });

@@ -36,6 +36,7 @@ template <class T, int Channels> class OwnPixel {
 // `count` copies of one pixel. Borders are made of very short fills, so these are stores that overlap; long ones are
 // the C library's wherever it has them.
 template <int Size> void fillPixels(const void* value, void* dst, int64_t count) {
+  static_assert(48 % Size == 0 && Size <= 16);
   const Pixel<Size> pixel = *static_cast<const Pixel<Size>*>(value);
   char *out = static_cast<char*>(dst), *const end = out + count * Size;
   if constexpr (Size == 1) {
@@ -55,16 +56,16 @@ template <int Size> void fillPixels(const void* value, void* dst, int64_t count)
   const auto oneByOne = [&] {
     for (; out < end; out += Size) std::memcpy(out, &pixel, Size);
   };
-  if (16 % Size != 0 && end - out < 16) return oneByOne();  // for so few colours no pattern pays
+  if (16 % Size != 0 && end - out < 16) return oneByOne();  // for so few no pattern pays
 
-  // Any pixel fits 48 bytes a whole number of times, and so it begins at the first of them and ends at the last.
+  // A pattern of 48 bytes holds a whole number of pixels: it begins with a pixel and ends with one.
   constexpr int inHalf = Size >= 8 ? 8 : int(std::bit_floor(unsigned(Size)));
   static constexpr auto order = [] {
     std::array<uint8_t, 48> places{};
     for (int i = 0; i < 48; ++i) places[i] = uint8_t(i % Size < inHalf ? i % Size : i % Size - inHalf + 8);
     return places;
   }();
-  int64_t low = 0, high = 0;  // read as the processor can: 2 + 1 bytes, 4 + 2 or 8 + 4
+  int64_t low = 0, high = 0;  // a pixel in two parts, as processors read it: 2 + 1 bytes, 4 + 2 or 8 + 4
   std::memcpy(&low, value, inHalf);
   std::memcpy(&high, static_cast<const char*>(value) + inHalf, Size - inHalf);
   const Bytes parts = (Bytes)Longs{low, high};

@@ -1,6 +1,23 @@
 // The vector operations that the compiler does not find by itself, under names that read like
 // arithmetic. Sums, differences, products, shifts and comparisons of whole vectors need no name:
 // the compiler's operators + - * >> < and ?: work on these types, lane by lane.
+//
+// Loops over vectors are as fast with GCC as with Clang, which takes a mark here and there. Look at the machine code,
+// and add one only where it helps:
+//
+//   [[gnu::always_inline]]   what a hot loop calls with vectors, lambdas too: an array or a struct of them lies in
+//                            registers only if all that touches it is inlined.
+//   [[gnu::flatten]]         the function around such a loop: inlines whatever it calls. With Clang that is no more
+//                            than its own calls, so what these call in turn needs a mark itself.
+//   [[gnu::noinline]]        the rare way out of a hot loop, which would take registers from it. Also a plain loop over
+//                            one row, if the next row reads what it writes: inlined into the loop over all rows,
+//                            compilers find that rows overlap, and go element by element.
+//   #pragma GCC unroll 2     a short loop over vectors. Spares copies between registers, and keeps the loop's speed
+//                            wherever it lies in memory: in an unlucky place it could take twice as long. Never a
+//                            plain loop over single elements, which Clang then doesn't turn into vectors.
+//
+// Whole vectors come first, `for (; x + 4 <= width; x += 4)`, and then the rest. Clang 14 unrolls such a loop by itself
+// only if it ends at `x < (width & -4)`.
 #pragma once
 
 #include <nmmintrin.h>
@@ -165,7 +182,7 @@ inline Doubles squareRoot(Doubles v) { return (Doubles)_mm_sqrt_pd((__m128d)v); 
 // --- Between floats and integers ---
 
 inline Floats toFloats(Ints v) { return (Floats)_mm_cvtepi32_ps((__m128i)v); }
-// As the last bits of 2^23, which is then subtracted: where these are squared, Clang would square converted integers
+// The 16 bits become the last ones of 2^23, which is then subtracted. A conversion would do, but Clang squares integers
 // before it converts them, which takes twice as long.
 inline Floats lowFloats(Words v) { return (Floats)_mm_unpacklo_epi16((__m128i)v, _mm_set1_epi16(0x4B00)) - 0x1p23f; }
 inline Floats highFloats(Words v) { return (Floats)_mm_unpackhi_epi16((__m128i)v, _mm_set1_epi16(0x4B00)) - 0x1p23f; }

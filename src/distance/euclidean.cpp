@@ -73,8 +73,7 @@ template <class Position> class EuclideanDistances {
     }
   }
 
-  // Not inlined: else Clang asks only once for all rows whether one is written while another is read, and gives up
-  // vectors.
+  // Not inlined, since the next row reads what this one writes: see core/simd.h.
   [[gnu::noinline]] static void countRow(const uint8_t* src, const Anywhere<int32_t>* below, Anywhere<int32_t>* count,
                                          int64_t width) {
     // With `src[x] ? ... : 0` the compiler would branch at each pixel.

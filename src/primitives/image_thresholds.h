@@ -4,9 +4,9 @@
 // are the same or apart. Constants are passed by value for one integer, else by pointer, one for each channel.
 #pragma once
 
-#include <algorithm>
 #include <cstring>
 
+#include "core/blocks.h"
 #include "core/rows.h"
 #include "core/simd.h"
 
@@ -50,18 +50,9 @@ template <class T, Pixels P> struct ChannelPattern {
 // dst = rule(src, i) for vectors of a row, where i counts from 0 to Turns - 1 and begins again.
 template <int Turns, class T, class Rule> void forVectors(const T* src, T* dst, int64_t n, Rule rule) {
   constexpr int lanes = laneCount<T>;
-  const auto* from = anywhere(src);
-  auto* to = anywhere(dst);
-  for (; n >= Turns * lanes; n -= Turns * lanes, from += Turns * lanes, to += Turns * lanes) {
-    for (int i = 0; i < Turns; ++i) store(to + i * lanes, rule(load<Lanes<T>>(from + i * lanes), i));
-  }
-  for (int i = 0; n > 0; ++i, n -= lanes, from += lanes, to += lanes) {
-    const size_t bytes = size_t(std::min<int64_t>(n, lanes)) * sizeof(T);
-    Lanes<T> last{};
-    std::memcpy(&last, from, bytes);
-    last = rule(last, i);
-    std::memcpy(to, &last, bytes);
-  }
+  forBlocks<Turns * lanes>(src, dst, n, [=](const T* in, T* out) {
+    for (int i = 0; i < Turns; ++i) store(out + i * lanes, rule(load<Lanes<T>>(in + i * lanes), i));
+  });
 }
 
 // dst = rule(src, patterns ...) for every element of a region.

@@ -51,7 +51,7 @@ template <class Wins, class T> void filterRow(const T* src, T* dst, int32_t widt
     int64_t x = 0;
     for (; x + lanes + shift <= width; x += lanes) join(Lanes<T>(), x, x + shift);
     for (; x + shift < width; ++x) join(T(), x, x + shift);
-    for (const T last = row[width - 1]; x < width; ++x) row[x] = winner<Wins, T>(last, row[x]);
+    for (; x < width; ++x) row[x] = winner<Wins, T>(row[width - 1], row[x]);
   }
 }
 

@@ -99,8 +99,8 @@ Measures<Floats> joinRow(const NormInput<float>& in, int64_t y, Measures<Floats>
   Measures<Floats> others{};
   if constexpr (Of == NormOf::image && Channels == 1) {
     // Every second four pixels have lanes of their own, which join the others at the end of the row in L2 norms, and
-    // before the last pixels in others. Unrolled, since a short loop takes up to twice as long in an unlucky place.
-#pragma GCC unroll 2
+    // before the last pixels in others.
+#pragma GCC unroll 2  // keeps its speed wherever it lies
     for (; x < (width & -8); x += 8) {
       lanes = joined(lanes, row.four(x), row.maskOfFour(x));
       others = joined(others, row.four(x + 4), row.maskOfFour(x + 4));

@@ -47,9 +47,8 @@ template <class T, int Channels, bool Masked, class Use, class... Row>
     if (Masked) ignored |= ignoredLanes<T>(mask, at);
     use(ignored, gather(rows, at)...);
   };
-  // In pairs, so that `use` can take turns between two totals without moving them. Two pairs in one turn, since a short
-  // loop takes up to twice as long where the compiler puts it in an unlucky place.
-#pragma GCC unroll 2
+  // In pairs, so that `use` can take turns between two totals without moving them.
+#pragma GCC unroll 2  // keeps its speed wherever it lies
   for (; x + 2 * lanes <= end; x += 2 * lanes) useAt(x), useAt(x + lanes);
   if (x + lanes <= end) useAt(x), x += lanes;
   if (x == end) return;

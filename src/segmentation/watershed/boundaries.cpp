@@ -36,9 +36,9 @@ template <class T>
   if (reach) fromAbove |= parts(load<V>(above - 1)) | parts(load<V>(above + 1));
   const uint32_t always = uint32_t(signBits(fromAbove));
 
-  // Where only the left one parts, a pixel becomes border unless that one does: in a row of such pixels every other
-  // one. Compared with a pattern of every other one, they are all like the pixel before that row. So are the carries of
-  // a sum.
+  // Where only the left one parts, a pixel becomes border unless that one does, and so does every other one in a row of
+  // such pixels. The bits of a row like that, each turned over where a pattern of every other one has a 1, are all the
+  // same as the one before it. A sum carries that one along the row.
   const uint32_t ifLeftStays = uint32_t(signBits(parts(left))) & ~always;
   constexpr uint32_t everyOther = sizeof(T) == 1 ? 0x5555 : 0x3333;  // a bit for each byte
   const uint32_t carries = (always ^ everyOther) & ~ifLeftStays;
