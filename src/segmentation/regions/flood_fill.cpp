@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "core/check.h"
+#include "core/floating_point_state.h"
 #include "core/numbers.h"
 #include "kelcv/segmentation.h"
 #include "segmentation/buffer_size.h"
@@ -130,16 +131,26 @@ template <class T, int Channels> class Fill {
     return kelOk;
   }
 
+  // Some pixels beyond a region are compared too. What these hold, perhaps NaN, is not to stop callers with
+  // floating-point traps on.
+  static auto withoutTraps() {
+    return FloatingPointScope(
+        [](uint32_t caller) { return std::is_floating_point_v<T> ? caller | kExceptionMasks : caller; },
+        [](uint32_t caller, uint32_t) { return caller; });
+  }
+
   const Anywhere<T>* seedPixel() const { return image_[seed_.y] + int64_t(seed_.x) * Channels; }
 
   // Would painted pixels lie in it, too?
   bool staysIn(const Interval<T, Channels>& interval) const { return interval.contains(anywhere<const T>(newValue_)); }
 
   KelResult paintInterval(int neighbours, const Interval<T, Channels>& interval, int64_t capacity) const {
+    const auto scope = withoutTraps();
     return report(fillInterval(image_, size_, seed_, interval, newValue_, neighbours == 8, capacity, buffer_));
   }
 
   template <class Joins> KelResult paintGrown(int neighbours, const Joins& joins) const {
+    const auto scope = withoutTraps();
     const int64_t pixels = int64_t(size_.width) * size_.height;
     Scratch scratch(buffer_);
     Run* const runs = scratch.take<Run>(pixels, alignof(Run));

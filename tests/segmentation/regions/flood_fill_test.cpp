@@ -4,6 +4,7 @@
 #include "kelcv/segmentation.h"
 #include "segmentation/regions/region.h"
 #include "support/image.h"
+#include "support/traps.h"
 
 namespace kel::segmentation {
 namespace {
@@ -254,6 +255,19 @@ TEST(FloodFill, ComparesFloatsAsNumbers) {
     EXPECT_EQ(filled(keliFloodFill_4Con_32f_C1IR), c.equal);
     EXPECT_EQ(filled(keliFloodFill_Range4Con_32f_C1IR, c.least, c.most), c.range);
     EXPECT_EQ(filled(keliFloodFill_Grad4Con_32f_C1IR, c.least, c.most), c.gradient);
+  }
+}
+
+TEST(FloodFill, WhatLiesBeyondTheRegionStopsNobody) {
+  Image<float> image(64, 2);
+  const auto reset = [&] { image.fill([](int x, int, int) { return x < 11 ? 0.0f : x < 13 ? 100.0f : NAN; }); };
+  Buffer buffer(bufferSize(image.size(), false));
+  KelFillRegion region;
+  const test::Traps traps;
+  for (auto* const fill : {keliFloodFill_Grad8Con_32f_C1IR, keliFloodFill_Range8Con_32f_C1IR}) {
+    reset();
+    ASSERT_EQ(fill(image.at(), image.step, image.size(), {0, 0}, 7, 1, 1, &region, buffer.data()), kelOk);
+    EXPECT_EQ(region.area, 22);
   }
 }
 
