@@ -31,7 +31,7 @@ template <int Channels> Moments moments(const Region<uint16_t, Channels, false>&
     sum += totals.sum;
     centred += double(totals.squares - (totals.sum << 16) + (int64_t(r.size.width) << 30));
   }
-  return {double(r.pixels()), double(sum), double((__int128(sum) << 16) - (r.pixels() << 30)) + centred};
+  return {double(r.pixels()), double(sum), double((__int128(sum) << 16) - (__int128(r.pixels()) << 30)) + centred};
 }
 
 // --- Floats: in four lanes of single precision, emptied into double precision now and then ---

@@ -71,10 +71,11 @@ template <class T> class Collector {
   Totals<T> totals() {
     const int64_t count = lanes_ - sumOfLanes(ignoredBytes_) / int64_t(sizeof(T));
     int64_t sum = sumOfLanes(sum_.take());
-    __int128 squares = sumOfLanes(squares_.take());
+    const Longs twoSquares = squares_.take();
+    __int128 squares = __int128(twoSquares[0]) + twoSquares[1];
     if constexpr (sizeof(T) == 2) {
       sum += lanes_ << 15;
-      squares += (__int128(sum) << 16) - (lanes_ << 30);  // v*v = c*c + 65536*v - 32768*32768
+      squares += (__int128(sum) << 16) - (__int128(lanes_) << 30);  // v*v = c*c + 65536*v - 32768*32768
     }
     T largest = 0;
     for (int i = 0; i < laneCount<T>; ++i) largest = std::max<T>({largest, maximum_[i], otherMaximum_[i]});
