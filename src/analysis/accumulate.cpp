@@ -31,8 +31,7 @@ void updateRow(Update update, const Anywhere<const float>* old, const uint8_t* m
     store(out + x, after);
   };
   int64_t x = 0;
-  // By fours, since a shorter loop takes up to twice as long if the compiler puts it in an unlucky place.
-#pragma GCC unroll 4
+#pragma GCC unroll 4  // keeps its speed wherever it lies
   for (; x < (width & -4); x += 4) updateFour(x);
   for (; x < width; ++x) {
     if (!Masked || mask[x]) out[x] = update(float(old[x]), float(sources[x])...);

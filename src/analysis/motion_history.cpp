@@ -16,8 +16,7 @@ KelResult updateMotionHistory(Rows<const T> silhouette, Rows<float> history, Kel
     const auto* moves = silhouette[y];
     auto* times = history[y];
     int64_t x = 0;
-    // By fours, since a shorter loop takes up to twice as long if the compiler puts it in an unlucky place.
-#pragma GCC unroll 4
+#pragma GCC unroll 4  // keeps its speed wherever it lies
     for (; x + 4 <= size.width; x += 4) {
       const Floats time = load<Floats>(times + x);
       const Ints kept = (Ints)time & ~(time < oldest);

@@ -83,8 +83,7 @@ auto exactSums(const Src* p, const Weights* pairs, int64_t taps) {
   constexpr int lanes = 16 / sizeof(Weights{}[0]), vectors = Values / lanes;
   Group<PairSums<Weights>, vectors> sums{};
   int64_t k = 0;
-  // Unrolled, since a short loop takes up to a third longer where the compiler puts it in an unlucky place.
-#pragma GCC unroll 2
+#pragma GCC unroll 2  // keeps its speed wherever it lies
   for (; k + 2 <= taps; k += 2) {
     for (int i = 0; i < vectors; ++i)
       sums.part[i] = sums.part[i] + twoTaps<Channels>(p + k * Channels + i * lanes, pairs + k);

@@ -59,8 +59,7 @@ template <int Pixels, int Count, class Row, class Sums>
     }
   };
   addSingles(std::min(head, width));
-  // Unrolled, since a short loop takes up to twice as long where the compiler puts it in an unlucky place.
-#pragma GCC unroll 2
+#pragma GCC unroll 2  // keeps its speed wherever it lies
   for (; x + Pixels <= width; x += Pixels) {
     constexpr int each = Pixels / 4;
     Floats v[Count * each];

@@ -40,8 +40,7 @@ Sum MeanKernel_32f_C1MR(const Region<float, 1, true>& r) {
     while (x + 8 <= r.size.width) {
       const int64_t end = x + std::min(left, (r.size.width - x) & -8);
       left -= end - x;
-      // Unrolled, since a short loop takes up to twice as long where the compiler puts it in an unlucky place.
-#pragma GCC unroll 2
+#pragma GCC unroll 2  // keeps its speed wherever it lies
       for (; x < end; x += 8) run += row.four(x) + row.four(x + 4);
       if (left == 0) endRun();
     }

@@ -73,7 +73,7 @@ void markRidges(const M* above, const M* here, const M* below, RowGradients<D> g
   // Most groups hold nothing. They are sorted out beforehand, since no processor can predict which.
   int32_t* end = groups;
   const int64_t groupsEnd = grouped ? width - 3 : 0;
-#pragma GCC unroll 2  // a short loop takes longer where the compiler puts it in an unlucky place
+#pragma GCC unroll 2  // keeps its speed wherever it lies
   for (; x < groupsEnd; x += 4) {
     *end = int32_t(x);
     end += signBits(load<Lengths>(here + x) > Lengths{}) != 0;

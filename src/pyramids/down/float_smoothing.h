@@ -39,8 +39,7 @@ struct RowOfFloats {
 template <int Spacing, class Lines, class Sum>
 void sumFloats(Lines lines, int64_t from, int64_t to, float* out, Sum sum) {
   int64_t i = from;
-  // Unrolled, since a short loop takes up to half as long again where the compiler puts it in an unlucky place.
-#pragma GCC unroll 2
+#pragma GCC unroll 2  // keeps its speed wherever it lies
   for (const int64_t last = to - 3 - (Spacing - 1); i < last; i += 4)
     store(out + i, sum(FloatNeighbours<Floats, Spacing, Lines>{lines, i}));
   for (; i < to; ++i) store(out + i, sum(FloatNeighbours<float, Spacing, Lines>{lines, i}));
