@@ -2,6 +2,7 @@
 //
 // With the sum s and the sum of squares q of n pixels it is sqrt(q/n - (s/n)^2). Each member has its own
 // mixture of precisions, which decides how much of a small deviation survives the subtraction.
+#include <algorithm>
 #include <cmath>
 
 #include "core/blocks.h"
@@ -149,9 +150,10 @@ constexpr auto rootsOfFour = [](auto variance, auto* out, int n) {
 
 // Scaled and rounded: the root in double precision, or what single precision makes of it.
 template <class Precision> auto scaledRoot(int scaleFactor) {
-  const float scale = ScaleFactorPow2_32f(scaleFactor);
+  const float scale = ScaleFactorPow2_32f(std::max(scaleFactor, -127));  // finite, so that 0 stays 0
   const auto rounded = [=](Doubles low, Doubles high) {
-    return truncateToInts(low * double(scale) + 0.5, high * double(scale) + 0.5);
+    const auto saturated = [=](Doubles v) { return minimum(v * double(scale) + 0.5, spread(2147483647.0)); };
+    return truncateToInts(saturated(low), saturated(high));
   };
   return [=](auto variance, auto* out, int n) {
     // Variances first, as bits in the destination: their roots go four at a time.

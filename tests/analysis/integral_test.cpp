@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <climits>
 #include <cmath>
 
 #include "kelcv.h"
@@ -287,13 +288,14 @@ TEST(WindowDeviation, IntegersAreRoundedExactly) {
     if (y == 1 && x > 0) total += square(x - 1);
     return int(total);
   });
-  for (const int scale : {0, 1, 3, -1, -2}) {
+  for (const int scale : {0, 1, 3, -1, -2, -25, -200}) {
     ASSERT_EQ(keliRectStdDev_32s_C1RSfs(sums.at(), sums.step, squares.at(), squares.step, out.at(), out.step,
                                         {width, 1}, {0, 0, 1, 1}, scale),
               kelOk);
     for (int x = 0; x < width; ++x) {
       const double deviation = std::sqrt(double(float(int(square(x)))));
-      ASSERT_EQ(out.get(x, 0), int(std::ldexp(deviation, -scale) + 0.5)) << square(x) << " scaled by " << scale;
+      const double exact = std::min(std::ldexp(deviation, -scale) + 0.5, double(INT_MAX));
+      ASSERT_EQ(out.get(x, 0), int(exact)) << square(x) << " scaled by " << scale;
     }
   }
 }
