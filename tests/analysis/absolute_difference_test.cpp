@@ -18,6 +18,7 @@ template <class T> void checkPairs(Difference<T>* run, int channels) {
     Image<T> a(width, 3, channels, {.gap = width % 3 * int(sizeof(T)), .shift = width % 2});
     Image<T> b(width, 3, channels), out(width, 3, channels, {.gap = int(sizeof(T))}), expected(width, 3, channels);
     a.randomize(1), b.randomize(2);
+    b.set(0, 0, a.get(0, 0));  // equal pixels give 0, not -0
     expected.fill([&](int x, int y, int c) { return difference<T>(a.get(x, y, c), b.get(x, y, c)); });
     ASSERT_EQ(run(a.at(), a.step, b.at(), b.step, out.at(), out.step, a.size()), kelOk);
     ASSERT_TRUE(test::same(expected, out)) << "width " << width;
@@ -68,19 +69,20 @@ TEST(AbsoluteDifference, OverlappingFloats) {
     std::vector<float> other(step * height), actual(200), expected;
     for (size_t i = 0; i < actual.size(); ++i) actual[i] = float(i * i % 97);
     for (size_t i = 0; i < other.size(); ++i) other[i] = float(i * 7 % 31);
-    for (const bool constant : {false, true}) {
+    float* const source = actual.data() + 40;
+    using Sources = std::pair<const float*, const float*>;
+    for (const auto& [a, b] : {Sources{source, other.data()}, {other.data(), source}, {source, nullptr}}) {
       expected = actual;
-      float* const source = actual.data() + 40;
       for (int i = 0; i < step * height; ++i) {
-        const float b = constant ? 9 : other[size_t(i)];
-        if (i % step < width) expected[size_t(40 + i + ahead)] = std::abs(expected[size_t(40 + i)] - b);
+        const float value = b ? other[size_t(i)] : 9;
+        if (i % step < width) expected[size_t(40 + i + ahead)] = std::abs(expected[size_t(40 + i)] - value);
       }
       const KelResult result =
-          constant ? keliAbsDiffC_32f_C1R(source, step * 4, source + ahead, step * 4, {width, height}, 9)
-                   : keliAbsDiff_32f_C1R(source, step * 4, other.data(), step * 4, source + ahead, step * 4,
-                                         {width, height});
+          b ? keliAbsDiff_32f_C1R(a, step * 4, b, step * 4, source + ahead, step * 4, {width, height})
+            : keliAbsDiffC_32f_C1R(a, step * 4, source + ahead, step * 4, {width, height}, 9);
       EXPECT_EQ(result, kelOk);
-      EXPECT_EQ(actual, expected) << ahead << " ahead" << (constant ? ", constant" : "");
+      EXPECT_EQ(actual, expected) << ahead << " ahead of the " << (b == source ? "second" : "first") << " source"
+                                  << (b ? "" : ", constant");
     }
   }
 }

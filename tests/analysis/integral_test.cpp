@@ -109,8 +109,17 @@ TEST(Integral, LargeFloatSumsRoundOnce) {
   EXPECT_GT(table.get(1000, 300), 1 << 24);
 }
 
+// What gets lost beside 2^24 depends on the order, which is part of the promised bits.
+TEST(Integral, FloatsAreAddedByFours) {
+  const float src[24] = {1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0x1p24f, 0, 0, 0, 1, 0, 0, 0, 0, 0, 1, 1};
+  float table[3][13];
+  ASSERT_EQ(keliIntegral_32f_C1R(src, 48, table[0], 52, {12, 2}), kelOk);
+  EXPECT_EQ(table[2][5], 0x1p24f);
+  EXPECT_EQ(table[2][12], 0x1p24f + 4);
+}
+
 TEST(Integral, TiltedBoxesHoldTheirPixels) {
-  for (const KelSize size : {KelSize{1, 1}, {2, 2}, {5, 6}, {11, 9}, {12, 5}}) {
+  for (const KelSize size : {KelSize{1, 1}, {2, 2}, {5, 6}, {11, 9}, {32, 5}}) {
     Image<uint8_t> src(size.width, size.height, 1, {.gap = 3});
     src.randomize(uint32_t(size.height));
     const int w = size.width + 2, h = size.height + 2;
@@ -204,7 +213,7 @@ TEST(WindowDeviation, IsThatOfThePixelsInTheWindow) {
     return std::sqrt(std::max(0.0, square / n - sum / n * (sum / n)));
   };
 
-  for (const KelRect rect : {KelRect{0, 0, 1, 1}, {2, 1, 5, 7}, {0, 3, 20, 4}}) {
+  for (const KelRect rect : {KelRect{0, 0, 1, 1}, {2, 1, 5, 7}, {0, 3, 18, 4}}) {
     const KelSize out{size.width - rect.x - rect.width + 1, size.height - rect.y - rect.height + 1};
     Image<float> floats(out.width, out.height, 1, {.gap = 4}), mixed(out.width, out.height),
         expected(out.width, out.height);

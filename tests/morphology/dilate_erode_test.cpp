@@ -124,7 +124,7 @@ TEST(DilateErode, MatchTheDefinition) {
   const Mask masks[] = {{1, 1, 'F'},  {1, 1, 'E'},  {3, 3, 'E'}, {3, 3, 'F'},  {2, 2, 'F'},   {5, 1, 'F'},
                         {1, 5, 'F'},  {3, 3, 'C'},  {4, 2, 'S'}, {7, 7, 'D'},  {15, 15, 'F'}, {8, 16, 'F'},
                         {13, 9, 'F'}, {11, 4, 'S'}, {9, 9, 'S'}, {21, 3, 'F'}, {3, 21, 'F'},  {70, 5, 'S'},
-                        {4, 3, 'Z'},  {11, 3, 'Z'}, {9, 1, 'F'}, {30, 1, 'F'}};
+                        {4, 3, 'Z'},  {11, 3, 'Z'}, {9, 1, 'F'}, {30, 1, 'F'}, {2, 2, 'S'}};
   const int widths[] = {1, 2, 3, 5, 8, 16, 17, 40, 51}, heights[] = {1, 2, 3, 5, 8, 37};
   const int kinds[] = {0, kelBorderReplicate, kelBorderMirror, kelBorderDefault, kelBorderConst};
   uint32_t run = 0;

@@ -113,12 +113,12 @@ TEST(Reconstruction, FloatsThatAreNotNumbersOrAreNegativeZeros) {
 
 // A NaN differs from itself, and zeros differ in their bits: whoever waits until nothing differs waits forever.
 TEST(Reconstruction, EndsOnImagesWithNaNAndZerosOfAllKinds) {
-  constexpr float values[2][5] = {{NAN, -0.0f, 0, 1, 2}, {-1e-40f, 0, 1e-40f, 1, 2}};
+  constexpr float values[3][5] = {{NAN, -0.0f, 0, 1, 2}, {-1e-40f, 0, 1e-40f, 1, 2}, {-0.0f, 0, -1, 1, 2}};
   for (uint32_t seed = 0; seed < 300; ++seed) {
     Image<float> mask(7, 6), marker(7, 6);
     std::mt19937 random(seed);
     for (Image<float>* image : {&mask, &marker}) {
-      image->fill([&](int, int, int) { return values[seed % 2][random() % 5]; });
+      image->fill([&](int, int, int) { return values[seed % 3][random() % 5]; });
     }
     test::Buffer buffer(bufferSize({7, 6}, kelType32f));
     for (const auto run : {keliMorphReconstructDilate_32f_C1IR, keliMorphReconstructErode_32f_C1IR}) {

@@ -126,7 +126,7 @@ TEST(MeanDeviation, OfOnePixelSelectedInALargeRegion) {
   EXPECT_EQ(deviation, 0);
 }
 
-// The squares of more than 2^31 white pixels exceed 64 bits. They all lie in the same megabyte.
+// The squares of so many white pixels exceed int64_t. The pixels all lie in the same megabyte.
 TEST(MeanDeviation, OfAVeryLargeWhiteImage) {
   constexpr size_t tile = 1 << 20, tiles = 4098;
   constexpr KelSize size{1 << 20, 2049};
@@ -136,7 +136,8 @@ TEST(MeanDeviation, OfAVeryLargeWhiteImage) {
   void* const map = mmap(nullptr, tile * tiles, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
   ASSERT_NE(map, MAP_FAILED);
   for (size_t i = 0; i < tiles; ++i) {
-    ASSERT_NE(mmap(static_cast<char*>(map) + i * tile, tile, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_FIXED, file, 0),
+    ASSERT_NE(mmap(static_cast<char*>(map) + i * tile, tile, PROT_READ | PROT_WRITE,
+                   MAP_SHARED | MAP_FIXED | MAP_POPULATE, file, 0),
               MAP_FAILED);
   }
   std::memset(map, 255, tile);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include "core/floating_point_state.h"
 
 namespace kel::test {
@@ -8,14 +10,16 @@ namespace kel::test {
 // them. Pixels cause none, so whatever ends the test computed with leftover bytes.
 class Traps {
  public:
-  Traps() : before_(floatingPointState()) {
-    setFloatingPointState(before_ & ~(kFlags | _MM_MASK_INVALID | _MM_MASK_DIV_ZERO | _MM_MASK_OVERFLOW));
+  Traps() : before_(floatingPointState()) { setFloatingPointState(before_ & ~(kFlags | kTraps)); }
+  ~Traps() {
+    EXPECT_EQ(floatingPointState() & kTraps, 0u) << "the caller's traps stayed off";
+    setFloatingPointState(before_);
   }
-  ~Traps() { setFloatingPointState(before_); }
   Traps(const Traps&) = delete;
   Traps& operator=(const Traps&) = delete;
 
  private:
+  static constexpr uint32_t kTraps = _MM_MASK_INVALID | _MM_MASK_DIV_ZERO | _MM_MASK_OVERFLOW;
   const uint32_t before_;
 };
 

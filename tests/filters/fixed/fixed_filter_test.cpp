@@ -129,7 +129,9 @@ template <class Column, class... Row> void check(const Twin& twin, const char* n
           const KelRect region{left, top, width, height};
           Image<float> image(left + width + (sides & 128 ? 2 : 0), top + height + (sides & 32 ? 2 : 0));
           image.randomize(uint32_t(width * height), -1, 1);
-          Image<float> expected(width, height), out(width, height);  // at the same place in their pages
+          // At the same place in their pages; the rows of some lie alike.
+          const test::Layout layout{.gap = run % 2 * (-width & 3) * 4, .shift = run % 5 * 4};
+          Image<float> expected(width, height, 1, layout), out(width, height, 1, layout);
           expected.randomize(5, -1, 1);
           out.randomize(5, -1, 1);
           plainFilter(twin, image, region, border, value, expected);

@@ -241,7 +241,7 @@ void fillHalved(const Image<uint8_t>& source, const std::vector<int16_t>& kernel
 template <class M> void expectSmoothAndReduce(const M& member, double low, double high) {
   using T = typename M::Value;
   using Kernel = std::vector<typename M::TapValue>;
-  std::vector<KelSize> sizes{{1, 1}, {1, 4}, {2, 3}, {3, 1}, {4, 2}, {5, 5}, {37, 19}, {70, 21}, {131, 9}};
+  std::vector<KelSize> sizes{{1, 1}, {1, 4}, {2, 3}, {3, 1}, {4, 2}, {5, 5}, {37, 19}, {70, 21}, {131, 9}, {31, 301}};
   for (int width = 1; width <= 20; width += kSanitized ? 3 : width < 12 ? 1 : 2) {
     for (const int height : {6 + width % 4, 17}) sizes.push_back({width, height});
   }

@@ -21,9 +21,11 @@ int bufferSize(KelSize size, bool equal) {
 enum class Kind { equal, gradient, range };
 
 template <class T, int Channels> class FillTest {
+  static constexpr T least[] = {1, 0, 2}, most[] = {2, 2, 0};
+
  public:
   // Fills a random image and compares everything with a fill pixel by pixel. `call(image, seed, newValue, region,
-  // buffer)` calls the library, `joins(pixel, from, seed)` decides for one channel.
+  // buffer)` calls the library, `joins(pixel, from, seed, c)` decides for channel c.
   template <class Call, class Joins> static void compare(bool eight, Kind kind, Call call, Joins joins) {
     std::mt19937 random(1);
     for (int run = 0; run < (test::kSanitized ? 20 : 100); ++run) {
@@ -35,7 +37,7 @@ template <class T, int Channels> class FillTest {
       Image<T> image(width, height, Channels, {.gap = int(random() % 3 * sizeof(T)), .shift = run % 3});
       image.fill([&](int x, int y, int) {
         if (isPlain) return 100 + (y % 3 == 1 && x > 2 ? 3 : random() % 200 ? 0 : 1) * step;
-        return 100 + int(random() % 4 ? 0 : random() % 4) * step;
+        return 100 + int(random() % 4 ? 1 : random() % 4) * step;
       });
       Image<T> before(width, height, Channels), expected(width, height, Channels);
       before.copyFrom(image);
@@ -46,7 +48,7 @@ template <class T, int Channels> class FillTest {
 
       const auto region = test::plainRegion(image.size(), seed, eight, [&](int x, int y, int fromX, int fromY) {
         for (int c = 0; c < Channels; ++c)
-          if (!joins(before.get(x, y, c), before.get(fromX, fromY, c), before.get(seed.x, seed.y, c))) return false;
+          if (!joins(before.get(x, y, c), before.get(fromX, fromY, c), before.get(seed.x, seed.y, c), c)) return false;
         return true;
       });
       int left = width, top = height, right = 0, bottom = 0;
@@ -87,10 +89,9 @@ template <class T, int Channels> class FillTest {
             return fill(image.at(), image.step, image.size(), seed, value, region, buffer);
           }
         },
-        [](T pixel, T, T seed) { return pixel == seed; });
+        [](T pixel, T, T seed, int) { return pixel == seed; });
   }
   template <class Fill, class Joins> static void tolerant(bool eight, Kind kind, Fill fill, Joins joins) {
-    const T least[] = {1, 1, 1}, most[] = {2, 2, 2};
     compare(
         eight, kind,
         [&](Image<T>& image, KelPoint seed, const T* value, KelFillRegion* region, uint8_t* buffer) {
@@ -103,10 +104,12 @@ template <class T, int Channels> class FillTest {
         joins);
   }
   template <class Fill> static void gradient(bool eight, Fill fill) {
-    tolerant(eight, Kind::gradient, fill, [](T pixel, T from, T) { return from - 1 <= pixel && pixel <= from + 2; });
+    tolerant(eight, Kind::gradient, fill,
+             [](T pixel, T from, T, int c) { return from - least[c] <= pixel && pixel <= from + most[c]; });
   }
   template <class Fill> static void range(bool eight, Fill fill) {
-    tolerant(eight, Kind::range, fill, [](T pixel, T, T seed) { return seed - 1 <= pixel && pixel <= seed + 2; });
+    tolerant(eight, Kind::range, fill,
+             [](T pixel, T, T seed, int c) { return seed - least[c] <= pixel && pixel <= seed + most[c]; });
   }
 };
 
@@ -244,11 +247,11 @@ TEST(FloodFill, ComparesFloatsAsNumbers) {
   };
   uint8_t buffer[300];
   for (const Case& c : cases) {
-    float row[4];
+    float row[8];
     const auto filled = [&](auto fill, auto... tolerances) {
-      std::memcpy(row, c.row, sizeof row);
+      std::fill(std::copy_n(c.row, 4, row), row + 8, nan);
       KelFillRegion region{};
-      fill(row, 16, KelSize{4, 1}, KelPoint{0, 0}, c.newValue, tolerances..., &region, buffer);
+      fill(row, 32, KelSize{8, 1}, KelPoint{0, 0}, c.newValue, tolerances..., &region, buffer);
       return region.area;
     };
     SCOPED_TRACE(&c - cases);
