@@ -38,7 +38,9 @@ KELCV_API KelResult keliDistanceTransform_5x5_8u16u_C1R(const uint8_t* pSrc, int
 KELCV_API KelResult keliDistanceTransform_5x5_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pDst, int dstStep,
                                                         KelSize roiSize, const float* pWeights);
 
-/* --- Euclidean distances, exact but for the rounding of floats --- */
+/* --- Euclidean distances, exact but for the rounding of floats ---
+
+   An image without a zero pixel gets 1.8e19 everywhere. */
 
 KELCV_API KelResult keliTrueDistanceTransformGetBufferSize_8u32f_C1R(KelSize roiSize, int* pBufferSize);
 KELCV_API KelResult keliTrueDistanceTransform_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pDst, int dstStep,
@@ -47,7 +49,8 @@ KELCV_API KelResult keliTrueDistanceTransform_8u32f_C1R(const uint8_t* pSrc, int
 /* --- When a front arrives that leaves the zero pixels at a speed of one pixel ---
 
    Close to the Euclidean distance, and smooth. With a radius above 0, zero pixels get distances too: -1e-10 at
-   the edge to others, lower ones further inside, and 0 beyond the radius. */
+   the edge to others, lower ones further inside, and 0 beyond the radius. An image without a zero pixel gets
+   distances from 999999 up. */
 
 KELCV_API KelResult keliFastMarchingGetBufferSize_8u32f_C1R(KelSize roiSize, int* pBufferSize);
 KELCV_API KelResult keliFastMarching_8u32f_C1R(const uint8_t* pSrc, int srcStep, float* pDst, int dstStep,

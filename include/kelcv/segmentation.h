@@ -153,7 +153,8 @@ KELCV_API KelResult keliFloodFill_Grad8Con_32f_C3IR(float* pImage, int imageStep
 
 /* Pixels that are at most minDelta below and maxDelta above the seed. The rectangle holds the seed, but in tiny images
    and in those that are as full of holes as a sieve it may leave out other parts of the region. In an image of 4 to 7
-   pixels only the seed's row is filled. */
+   pixels only the seed's row is filled. keliFloodFill_Range8Con_8u_C1IR does nothing and reports nothing if the seed
+   already has the new value. */
 KELCV_API KelResult keliFloodFill_Range4Con_8u_C1IR(uint8_t* pImage, int imageStep, KelSize roiSize, KelPoint seed,
                                                     uint8_t newVal, uint8_t minDelta, uint8_t maxDelta,
                                                     KelFillRegion* pRegion, uint8_t* pBuffer);

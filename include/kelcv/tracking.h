@@ -34,7 +34,10 @@ KELCV_API KelResult keliOpticalFlowPyrLKInit_32f_C1R(KelOptFlowPyrLKState** ppSt
    pPrev holds the points and pNext a first guess of where they went; it receives where they were found. Both may be the
    same array. pStatus becomes 0 for these, and for a lost point the level where that happened plus 1. pError receives
    the root mean square of what is left between the windows, or 0. Both pyramids need the same sizes. maxLevel is 126 at
-   most. */
+   most.
+
+   A point is lost if its window is too plain to tell where it went, or lies outside the image. A point that something
+   hides is not: it is found where the window fits best, and a large error tells. */
 KELCV_API KelResult keliOpticalFlowPyrLK_8u_C1R(const KelPyramid* pPyr1, const KelPyramid* pPyr2,
                                                 const KelPoint32f* pPrev, KelPoint32f* pNext, int8_t* pStatus,
                                                 float* pError, int pointCount, int winSize, int maxLevel, int maxSteps,

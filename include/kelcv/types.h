@@ -31,11 +31,11 @@ enum {
   kelWarnRoiOutside = 48,       /* part of the region lies outside the image and was not processed */
 
   kelErrBadArg = -5,             /* a code or number is not one the function accepts */
-  kelErrSize = -6,               /* a size or count is below 1, or differs from that of the spec */
+  kelErrSize = -6,               /* a size or count is below 1, not accepted, or not that of the record */
   kelErrEmptyRange = -7,         /* an upper bound lies below its lower bound */
   kelErrNullPtr = -8,            /* a required pointer is null */
   kelErrDivByZero = -10,         /* used inside the library only */
-  kelErrOutOfRange = -11,        /* a point or count lies outside its range */
+  kelErrOutOfRange = -11,        /* a point, count, tolerance or duration lies outside its range */
   kelErrContextMismatch = -13,   /* not the record that is needed; few functions notice, others may crash */
   kelErrMode = -14,              /* a mode or algorithm is not supported */
   kelErrStep = -16,              /* a step is shorter than a row, or is not positive */

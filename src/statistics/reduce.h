@@ -12,7 +12,7 @@ namespace kel::statistics {
 
 template <class T> struct Totals {
   int64_t count, sum;
-  __int128 squares;  // 2^31 white pixels of 16 bits have more than 64
+  __int128 squares;  // int64_t holds those of little more than 2^31 white pixels of 16 bits
   T maximum;         // 0 if no pixel is selected
 };
 
